@@ -68,7 +68,7 @@ shell::Handlers application_handlers(App& app, std::vector<std::string> argument
             [&app](const std::string& window, shell::Position position) {
                 commands::desktop_pet::on_moved(app, window, position);
             },
-        .screen_changed = [&app] { commands::desktop_pet::on_rearranged(app); },
+        .screen_changed = [&app] { commands::desktop_pet::on_monitors_changed(app); },
         .tray_item_chosen =
             [&app](const std::string& item) { commands::tray::handle_tray_menu_event(app, item); },
         .started_again = [&app] { show_main_window(app); },

@@ -34,7 +34,7 @@ std::optional<Shown> read_shown(const App& app) {
     }
 }
 
-Task<void> look(App& app, const http::Client& client) {
+Task<void> check(App& app, const http::Client& client) {
     const auto auth = presence::auth_snapshot();
     if (!auth) co_return;
     const auto response = co_await client.fetch(
@@ -49,14 +49,14 @@ Task<void> look(App& app, const http::Client& client) {
     }
 }
 
-Task<void> keep_looking(App& app) {
+Task<void> check_regularly(App& app) {
     auto options = network_proxy::builder();
     options.timeout = 10s;
     const http::Client client(std::move(options));
     while (true) {
         co_await sleep_for(60s);
         try {
-            co_await look(app, client);
+            co_await check(app, client);
         } catch (const Failure&) {
             // Ignore the failure: the next check may succeed.
         }
@@ -87,7 +87,7 @@ std::vector<Announcement> take_new(const App& app, const std::vector<Announcemen
 }
 
 void on_start(App& app) {
-    app.background().start(keep_looking(app));
+    app.background().start(check_regularly(app));
 }
 
 }  // namespace desktop_lib::commands::announcements

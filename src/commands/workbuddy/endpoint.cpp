@@ -151,7 +151,7 @@ http::Request request_to(const Provider& provider, const Wanted& wanted) {
         .body = wanted.body,
         .timeout = 600s,
     };
-    if (wanted.binding.provider_id == own_provider) {
+    if (wanted.binding.provider_id == korvel_provider) {
         request.headers.add("x-korvel-client", "workbuddy");
         request.headers.add("x-korvel-client-version", deployment::version);
     }
@@ -181,7 +181,8 @@ Task<Provider> provider_for(App& app, const Active& session, const std::string& 
     try {
         co_return co_await resolve_provider(app, session, id);
     } catch (const Failure& failure) {
-        throw Rejection(id == own_provider ? 503 : 404, "provider_unavailable", failure.message());
+        throw Rejection(id == korvel_provider ? 503 : 404, "provider_unavailable",
+                        failure.message());
     }
 }
 
@@ -213,7 +214,7 @@ Task<void> complete_chat(App& app, http::Exchange& exchange) {
     }
     log_line("workbuddy upstream rejected provider={} status={} {}", id, response->status,
              response->reason);
-    throw co_await refusal_of(*response, id == own_provider);
+    throw co_await refusal_of(*response, id == korvel_provider);
 }
 
 Task<void> respond_to_chat(App& app, http::Exchange& exchange) {

@@ -32,9 +32,9 @@ std::string id_of(const json::Value& entry) {
 }
 
 // Recognises our entries in WorkBuddy's list: they are equal to those that we have written.
-class Known {
+class OurEntries {
  public:
-    explicit Known(const json::Array& entries) : entries_(entries) {
+    explicit OurEntries(const json::Array& entries) : entries_(entries) {
         for (const auto& entry : entries) ids_.insert(id_of(entry));
     }
     bool is_managed(const json::Value& entry) const {
@@ -77,30 +77,31 @@ Models read_models(const Path& folder) {
 }
 
 EntryCounts count_entries(const json::Value& document, const Ledger& ledger) {
-    const Known known(ledger.known_entries);
+    const OurEntries ours(ledger.known_entries);
     EntryCounts counts;
     for (const auto& entry : entries_of(document)) {
-        counts.managed += known.is_managed(entry);
-        counts.conflicting += known.is_conflicting(entry);
+        counts.managed += ours.is_managed(entry);
+        counts.conflicting += ours.is_conflicting(entry);
     }
     return counts;
 }
 
 bool needs_name_update(const json::Value& document, const Ledger& ledger) {
-    const Known known(ledger.known_entries);
+    const OurEntries ours(ledger.known_entries);
     return std::ranges::any_of(entries_of(document), [&](const json::Value& entry) {
-        return known.is_managed(entry) && entry["name"] != id_of(entry);
+        return ours.is_managed(entry) && entry["name"] != id_of(entry);
     });
 }
 
 std::string display_id(const ModelBinding& binding, const Provider& provider) {
-    if (binding.provider_id == own_provider) return binding.model;
+    if (binding.provider_id == korvel_provider) return binding.model;
     return fmt::format("{} · {}", provider.label(), binding.model);
 }
 
 void prepare_menu_binding(ModelBinding& binding, const Provider& provider, const Ledger* previous) {
-    const bool is_own = binding.provider_id == own_provider;
-    binding.menu_id = is_own ? binding.model : fmt::format("{}--{}", provider.key, binding.model);
+    const bool is_korvels = binding.provider_id == korvel_provider;
+    binding.menu_id =
+        is_korvels ? binding.model : fmt::format("{}--{}", provider.key, binding.model);
     binding.display_menu_id = display_id(binding, provider);
     binding.previous_display_ids.clear();
     if (!previous) return;
@@ -136,14 +137,14 @@ json::Value model_entry(const ModelBinding& binding, const Provider& provider, s
 std::vector<std::string> merge(json::Value& document, const Ledger* ledger,
                                const json::Array& entries) {
     static const Ledger none;
-    const Known known((ledger ? *ledger : none).known_entries);
+    const OurEntries ours((ledger ? *ledger : none).known_entries);
     json::Array all;
     std::set<std::string> taken, wanted;
     for (const auto& entry : entries_of(document)) {
-        if (known.is_conflicting(entry)) {
+        if (ours.is_conflicting(entry)) {
             throw Failure("WorkBuddy 配置已发生变化，请重新检测后核对。");
         }
-        if (known.is_managed(entry)) continue;
+        if (ours.is_managed(entry)) continue;
         taken.insert(id_of(entry));
         all.push_back(entry);
     }
@@ -175,16 +176,16 @@ std::vector<std::string> merge(json::Value& document, const Ledger* ledger,
 }
 
 std::uint64_t remove_managed(json::Value& document, const Ledger& ledger) {
-    const Known known(ledger.known_entries);
+    const OurEntries ours(ledger.known_entries);
     json::Array kept;
     std::set<std::string> removed;
     std::uint64_t conflicting = 0;
     for (const auto& entry : entries_of(document)) {
-        if (known.is_managed(entry)) {
+        if (ours.is_managed(entry)) {
             removed.insert(id_of(entry));
             continue;
         }
-        conflicting += known.is_conflicting(entry);
+        conflicting += ours.is_conflicting(entry);
         kept.push_back(entry);
     }
     set_entries(document, std::move(kept));

@@ -14,7 +14,7 @@ struct Provider {
 
     const std::string& label() const { return name.empty() ? base_url : name; }
 };
-inline constexpr std::string_view own_provider = "korvel";
+inline constexpr std::string_view korvel_provider = "korvel";
 
 struct Models {
     json::Value document;  // A list of entries, or an object that contains one.

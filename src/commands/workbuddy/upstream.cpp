@@ -76,7 +76,7 @@ Task<Provider> gateway(const Active& session) {
                                 ? *known
                                 : co_await fetch_credential(session, origin);
     co_return Provider{.name = "Korvel",
-                       .key = std::string(own_provider),
+                       .key = std::string(korvel_provider),
                        .base_url = origin + "/v1",
                        .api_key = credential.token};
 }
@@ -96,7 +96,7 @@ Provider relay(App& app, const std::string& owner, const std::string& id) {
 
 Task<Provider> resolve_provider(App& app, Active session, std::string provider_id) {
     if (!session.owner) throw Failure("请先登录后再使用 WorkBuddy。");
-    if (provider_id == own_provider) co_return co_await gateway(session);
+    if (provider_id == korvel_provider) co_return co_await gateway(session);
     co_return co_await blocking([&] { return relay(app, *session.owner, provider_id); });
 }
 

@@ -2,7 +2,7 @@
 
 #include "commands/workbuddy/integration.h"
 #include "commands/workbuddy/listener.h"
-#include "commands/workbuddy/trial.h"
+#include "commands/workbuddy/probe.h"
 #include "net/held_ports.h"
 #include "net/runtime.h"
 

@@ -81,7 +81,7 @@ std::optional<CachedPackage> cached_package(const App& app) {
 }
 
 // Held during a download or an installation.
-TaskMutex& changes() {
+TaskMutex& update_lock() {
     static TaskMutex mutex;
     return mutex;
 }
@@ -110,7 +110,7 @@ std::vector<std::string> endpoints() {
 
 // Returns the release that the endpoint offers, if it is newer than this program. Doesn't follow
 // redirects, so that the session's token gets nowhere else.
-Task<std::optional<Release>> ask(std::string endpoint, Token auth_token) {
+Task<std::optional<Release>> fetch_release(std::string endpoint, Token auth_token) {
     http::Request request{
         .url = endpoint, .headers = network_route::client_headers(), .timeout = 30s};
     if (auth_token) request.headers.add("authorization", "Bearer " + *auth_token);
@@ -127,7 +127,7 @@ Task<std::optional<Release>> find_release(Token auth_token, std::string failure_
     std::string reason;
     for (const auto& endpoint : endpoints()) {
         try {
-            co_return co_await ask(endpoint, auth_token);
+            co_return co_await fetch_release(endpoint, auth_token);
         } catch (const Failure& failure) {
             reason = failure.message();
         }
@@ -213,7 +213,7 @@ Task<void> download(App& app, Release release) {
 
 Task<UpdateStatus> prepare_cached_update(App& app, Token auth_token) {
     constexpr int most_downloads = 3;
-    const auto held = co_await changes().lock();
+    const auto held = co_await update_lock().lock();
     for (int downloads = 0;; ++downloads) {
         // Check again after each download, because the release may have been withdrawn or replaced.
         const auto release = co_await find_release(auth_token, "检查更新失败");
@@ -244,7 +244,7 @@ void install_from_cache(const App& app, const Release& release) {
 
 Task<UpdateInstallation> install_cached_update(App& app, Token auth_token,
                                                std::string expected_version) {
-    const auto held = co_await changes().lock();
+    const auto held = co_await update_lock().lock();
     const auto release = co_await find_release(auth_token, "安装前检查更新失败");
     if (!release || release->version != expected_version) {
         co_return {.superseded = true,

@@ -81,7 +81,7 @@ std::optional<Position> saved_position(App& app) {
 
 // Returns the saved position, moved so far that the whole pet is visible. Returns nothing if its
 // monitor is gone.
-std::optional<Position> old_place(App& app, const shell::Window& window) {
+std::optional<Position> saved_visible_position(App& app, const shell::Window& window) {
     const auto saved = saved_position(app);
     if (!saved) return std::nullopt;
     auto pet = frame_of(window);
@@ -95,8 +95,8 @@ std::optional<Position> old_place(App& app, const shell::Window& window) {
     return clamp_pet_position_to_work_areas(pet, work_areas(app));
 }
 
-void take_place(App& app, shell::Window& window) {
-    if (const auto place = old_place(app, window)) return window.set_position(*place);
+void move_to_saved_position(App& app, shell::Window& window) {
+    if (const auto place = saved_visible_position(app, window)) return window.set_position(*place);
     const auto areas = work_areas(app);
     if (areas.empty()) return;
     const auto [x, y, width, height] = areas.front();
@@ -219,8 +219,9 @@ shell::Window& ensure_pet_window(App& app) {
     if (auto* window = app.shell().window(overlay_label)) return *window;
     auto& window = app.shell().create_window(
         floating_window(overlay_label, "Mibo", "index.html?window=pet", pet_size));
-    take_place(app, window);
-    if (const auto place = old_place(app, window); place && place != saved_position(app)) {
+    move_to_saved_position(app, window);
+    if (const auto place = saved_visible_position(app, window);
+        place && place != saved_position(app)) {
         app.background().start(save_position_later(app, *place));
     }
     return window;
@@ -247,10 +248,10 @@ void on_moved(App& app, const std::string& window, Position position) {
     }
 }
 
-void on_rearranged(App& app) {
+void on_monitors_changed(App& app) {
     auto* pet = app.shell().window(overlay_label);
     if (!pet) return;
-    take_place(app, *pet);
+    move_to_saved_position(app, *pet);
     try {
         apply_task_panel(app);
     } catch (const Failure& failure) {

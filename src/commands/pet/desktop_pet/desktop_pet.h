@@ -28,7 +28,7 @@ shell::Window& ensure_pet_window(App& app);
 void on_close_requested(App& app, const std::string& window);
 void on_moved(App& app, const std::string& window, shell::Position position);
 // Called when monitors have changed, since the pet's position may have gone or come back.
-void on_rearranged(App& app);
+void on_monitors_changed(App& app);
 
 void on_start(App& app);
 void add_commands(Commands& commands);

@@ -65,7 +65,7 @@ Position panel_position(bool below, Position pet, const TaskPanelGeometry& geome
             clamped(y, area.y + margin, area.y + std::int64_t{area.height} - margin - height)};
 }
 
-bool roomy_side(bool below, Position pet, const TaskPanelGeometry& geometry) {
+bool belongs_below(bool below, Position pet, const TaskPanelGeometry& geometry) {
     const auto& area = geometry.work_area;
     const auto above_room = pet.y - geometry.gap - (area.y + geometry.margin);
     const auto below_room = area.y + std::int64_t{area.height} - geometry.margin -

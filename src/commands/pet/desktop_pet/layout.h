@@ -32,6 +32,6 @@ Position panel_position(bool below, Position pet, const TaskPanelGeometry& geome
 
 // Returns whether the panel belongs below the pet. It keeps its present side if that has room, and
 // otherwise gets the larger one.
-bool roomy_side(bool below, Position pet, const TaskPanelGeometry& geometry);
+bool belongs_below(bool below, Position pet, const TaskPanelGeometry& geometry);
 
 }  // namespace desktop_lib::commands::desktop_pet

@@ -48,7 +48,7 @@ TEST_CASE("the panel keeps its side as long as it has room there") {
     };
     for (const auto& [pet, below, height, expected_below, expected] : cases) {
         const auto geometry = TaskPanelGeometry::of(monitor, 2, height);
-        CHECK(roomy_side(below, pet, geometry) == expected_below);
+        CHECK(belongs_below(below, pet, geometry) == expected_below);
         CHECK(panel_position(expected_below, pet, geometry) == expected);
     }
 }

@@ -158,7 +158,7 @@ DesktopPetTaskPanelState apply_task_panel(App& app) {
     const auto place = pet->position();
     now.geometry = TaskPanelGeometry::of(*monitor, pet->scale_factor(), height);
     if (now.drag_source == DesktopPetDragSource::pet) {
-        now.set_below(roomy_side(now.below(), place, *now.geometry));
+        now.set_below(belongs_below(now.below(), place, *now.geometry));
     }
     now.pet = place;
     now.vertical_travel = 0;
@@ -203,7 +203,7 @@ void reposition_after_pet_move(App& app, Position pet) {
         return;
     }
     if (now.drag_source == DesktopPetDragSource::pet) {
-        now.set_below(roomy_side(now.below(), pet, *now.geometry));
+        now.set_below(belongs_below(now.below(), pet, *now.geometry));
     }
     if (auto* window = app.shell().window(panel_label)) {
         window->set_position(panel_position(now.below(), pet, *now.geometry));

@@ -1,4 +1,4 @@
-#include "commands/workbuddy/trial.h"
+#include "commands/workbuddy/probe.h"
 
 #include <set>
 
@@ -41,13 +41,13 @@ std::vector<std::string> models_in(const json::Value& response, bool is_gateway)
 
 constexpr auto tool_name = "connection_check";
 
-struct Trial {
+struct Probe {
     std::uint16_t port;
     std::string token;
     std::string model;
 };
 
-Trial prepare(const App& app, const std::string& owner, const ModelBinding& model) {
+Probe prepare(const App& app, const std::string& owner, const ModelBinding& model) {
     const auto settings = settings_at(settings_path(app));
     const auto* account = settings.account_of(owner);
     const auto ledger = account ? ledger_at(account->directory) : std::nullopt;
@@ -61,11 +61,11 @@ Trial prepare(const App& app, const std::string& owner, const ModelBinding& mode
     return {listener_port(), account->token, alias(settings.installation_id, owner, *binding)};
 }
 
-Object request_for(const Trial& trial, bool with_tool) {
+Object request_for(const Probe& probe, bool with_tool) {
     constexpr auto task = "Reply OK. If tools are provided, call connection_check with value OK.";
     Object request{{"max_tokens", 128},
                    {"messages", Array{Object{{"content", task}, {"role", "user"}}}},
-                   {"model", trial.model},
+                   {"model", probe.model},
                    {"stream", false}};
     if (!with_tool) return request;
     const Object parameters{{"properties", Object{{"value", Object{{"type", "string"}}}}},
@@ -111,7 +111,7 @@ Task<std::vector<std::string>> workbuddy_models(App& app, std::string owner,
     check_owner(owner);
     const auto session = co_await current_session(owner);
     const auto provider = co_await resolve_provider(app, session, provider_id);
-    const bool is_gateway = provider_id == own_provider;
+    const bool is_gateway = provider_id == korvel_provider;
     auto url = upstream_url(provider.base_url);
     if (is_gateway) {
         url = gateway_origin() + "/api/relay/models";
@@ -135,13 +135,13 @@ Task<std::vector<std::string>> workbuddy_models(App& app, std::string owner,
 
 Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner, ModelBinding model) {
     check_owner(owner);
-    std::optional<Trial> trial;
+    std::optional<Probe> probe;
     {
         // Don't hold the lock during the test, because the test's request comes back to this
         // process.
         const auto held = co_await command_lock().lock();
         if (active().copy().owner != owner) throw Failure("请先登录后验证接入。");
-        trial = co_await blocking([&] { return prepare(app, owner, model); });
+        probe = co_await blocking([&] { return prepare(app, owner, model); });
     }
 
     static const http::Client direct({.timeout = 60s});
@@ -149,11 +149,11 @@ Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner, ModelBin
     try {
         response = co_await direct.open(
             {.method = "POST",
-             .url = fmt::format("http://127.0.0.1:{}/workbuddy/v1/chat/completions", trial->port),
-             .headers = {{"authorization", "Bearer " + trial->token},
+             .url = fmt::format("http://127.0.0.1:{}/workbuddy/v1/chat/completions", probe->port),
+             .headers = {{"authorization", "Bearer " + probe->token},
                          {"content-type", "application/json"}},
              .body = http::body_of(
-                 json::write(request_for(*trial, model.supports_tool_call), json::Keys::sorted))});
+                 json::write(request_for(*probe, model.supports_tool_call), json::Keys::sorted))});
     } catch (const http::RequestError&) {
         throw Failure("验证请求未能完成，请检查本机服务。");
     }
