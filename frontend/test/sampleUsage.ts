@@ -95,8 +95,7 @@ export function proxyEvent(values: Partial<ProxyEvent>): ProxyEvent {
   };
 }
 
-/** Codex's requests, the newest first, as the proxy lists them. */
-export const sampleRequests: ProxyEvent[] = [
+const requests: Partial<ProxyEvent>[] = [
   { kind: "start", phase: "waiting_response", model: "gpt-5.5", reasoningEffort: "high", bytesIn: 48_200 },
   {
     status: 200,
@@ -136,4 +135,9 @@ export const sampleRequests: ProxyEvent[] = [
     bytesSent: 30_800,
   },
   { method: "GET", path: "/v1/models", status: 200, durMs: 84, bytesIn: 0 },
-].map((values, index) => proxyEvent({ id: 7 - index, atMs: today - index * 47_000, ...values }));
+];
+
+/** Codex's requests, the newest first, as the proxy lists them. */
+export const sampleRequests = requests.map((values, index) =>
+  proxyEvent({ id: 7 - index, atMs: today - index * 47_000, ...values }),
+);

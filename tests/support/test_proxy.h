@@ -95,7 +95,8 @@ class TestProxy {
         std::vector<ProxyEvent> events;
         const auto have_come = [&] {
             events = sink().recent();
-            std::erase_if(events, [&](const auto& event) { return event.kind != kind; });
+            std::erase_if(
+                events, [&](const auto& event) { return json::encode(event.kind).text() != kind; });
             return events.size() == count;
         };
         wait(have_come, fmt::format("{} events of kind {}", count, kind));

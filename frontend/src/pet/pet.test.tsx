@@ -17,7 +17,7 @@ const rollout = (kind: RolloutEvent["kind"], atMs: number, threadHash = "aaaaaaa
   threadId: "t",
   turnId: null,
 });
-const proxy = (kind: string, atMs: number, more: Partial<ProxyEvent> = {}) =>
+const proxy = (kind: ProxyEvent["kind"], atMs: number, more: Partial<ProxyEvent> = {}) =>
   proxyEvent({
     id: 1,
     path: "/v1/responses",

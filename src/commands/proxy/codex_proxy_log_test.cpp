@@ -34,8 +34,8 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
         const auto log = codex_proxy_log::start(folders);
         for (const auto id : ids) {
             log({.id = id,
-                 .kind = "end",
-                 .phase = "receiving",
+                 .kind = codex_http_proxy::ProxyEventKind::end,
+                 .phase = codex_http_proxy::ProxyPhase::receiving,
                  .method = "POST",
                  .path = "/v1/x",
                  .bytes_in = 9,
@@ -43,7 +43,7 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
                  .status = 502,
                  .gw_ms = 12,
                  .error = std::string(5'000, 'e'),
-                 .failure = "net_dns"});
+                 .failure = codex_http_proxy::ProxyFailure::net_dns});
         }
     };
     const auto line = [](int id) {
@@ -88,7 +88,7 @@ TEST_CASE("the log goes on when its folder was deleted") {
     const times::StoppedClock clock;
     auto log = codex_proxy_log::start({home.path(), home / "data", home / "cache", home / "logs"});
     files::remove_tree(home / "logs");
-    log({.id = 1, .kind = "end"});
+    log({.id = 1, .kind = codex_http_proxy::ProxyEventKind::end});
     log = {};
     CHECK(home.read("logs/proxy-2026-03-07.jsonl").contains(R"("id":1,)"));
 }

@@ -7,12 +7,72 @@
 // What the page and the request log learn about a request that passes through the proxy.
 namespace desktop_lib::commands::codex_http_proxy {
 
+enum class ProxyEventKind { start, phase, progress, end };
+constexpr auto json_names(ProxyEventKind) {
+    return std::array{
+        json::named("start", ProxyEventKind::start),
+        json::named("phase", ProxyEventKind::phase),
+        json::named("progress", ProxyEventKind::progress),
+        json::named("end", ProxyEventKind::end),
+    };
+}
+
+enum class ProxyPhase {
+    preparing,
+    processing_assets,
+    waiting_response,
+    waiting_network,  // No connection. The proxy keeps trying.
+    receiving,
+    reasoning,
+    writing,
+};
+constexpr auto json_names(ProxyPhase) {
+    return std::array{
+        json::named("preparing", ProxyPhase::preparing),
+        json::named("processing_assets", ProxyPhase::processing_assets),
+        json::named("waiting_response", ProxyPhase::waiting_response),
+        json::named("waiting_network", ProxyPhase::waiting_network),
+        json::named("receiving", ProxyPhase::receiving),
+        json::named("reasoning", ProxyPhase::reasoning),
+        json::named("writing", ProxyPhase::writing),
+    };
+}
+
+// Why a request failed, as the page, the log and Codex learn it. The network route counts the
+// failures whose names begin with "net_".
+enum class ProxyFailure {
+    net_dns,
+    net_tls,
+    net_refused,
+    net_timeout,
+    net_unreachable,
+    stream_interrupted,
+    client_aborted,
+    read_limit,  // The body is too large for the proxy.
+    too_large,   // The body is too large for Korvel's service.
+    compaction_failed,
+};
+constexpr auto json_names(ProxyFailure) {
+    return std::array{
+        json::named("net_dns", ProxyFailure::net_dns),
+        json::named("net_tls", ProxyFailure::net_tls),
+        json::named("net_refused", ProxyFailure::net_refused),
+        json::named("net_timeout", ProxyFailure::net_timeout),
+        json::named("net_unreachable", ProxyFailure::net_unreachable),
+        json::named("stream_interrupted", ProxyFailure::stream_interrupted),
+        json::named("client_aborted", ProxyFailure::client_aborted),
+        json::named("read_limit", ProxyFailure::read_limit),
+        json::named("too_large", ProxyFailure::too_large),
+        json::named("compaction_failed", ProxyFailure::compaction_failed),
+    };
+}
+
 // An event about one request. Each request has one "start" and one "end" event. Between them,
 // "phase" events report its next stage, and "progress" events how much of the response has arrived.
 struct ProxyEvent {
     std::uint64_t id = 0;
-    std::string kind;
-    std::optional<std::string> phase;
+    ProxyEventKind kind = ProxyEventKind::start;
+    std::optional<ProxyPhase> phase;
     std::uint64_t at_ms = 0;
     std::string method, path;
     std::uint64_t bytes_in = 0;               // The body's size as Codex sent it.
@@ -34,7 +94,7 @@ struct ProxyEvent {
     std::optional<std::uint64_t> upload_ms;
     std::optional<std::string> request_id, upstream_request_id;
     std::optional<std::string> error;
-    std::optional<std::string> failure;
+    std::optional<ProxyFailure> failure;
     std::optional<std::string> upstream_id, upstream_label;
     std::optional<std::string> model, reasoning_effort;
 

@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from "react";
 import { useWorkspace } from "../../account/overview";
 import { count, size } from "../../format";
 import { t } from "../../i18n";
+import type { ProxyPhase } from "../../native/contract";
 import { openView } from "../../navigation";
 import { entries } from "../../navigation/entries";
 import { classes } from "../../ui/classes";
@@ -19,7 +20,7 @@ import {
   stagesOf,
 } from "./requests";
 
-const phases = {
+const phases: Record<ProxyPhase, string> = {
   preparing: t("proxy.phase.preparing"),
   processing_assets: t("proxy.phase.processing_assets"),
   waiting_response: t("proxy.phase.waiting_response"),
@@ -27,7 +28,7 @@ const phases = {
   receiving: t("proxy.phase.receiving"),
   reasoning: t("proxy.phase.reasoning"),
   writing: t("proxy.phase.writing"),
-} as Record<string, string>;
+};
 
 const timeOf = (atMs: number) => new Date(atMs).toLocaleTimeString("zh-CN", { hourCycle: "h23" });
 
@@ -67,7 +68,7 @@ function State({ request }: { request: Request }) {
     return (
       <span className={classes(look, "text-warn")}>
         {dot("animate-pulse bg-warn")}
-        {phases[request.phase ?? ""] ?? t("proxy.phase.other")}
+        {(request.phase && phases[request.phase]) ?? t("proxy.phase.other")}
       </span>
     );
   }

@@ -1,4 +1,4 @@
-import type { ProxyEvent } from "../../native/contract";
+import type { ProxyEvent, ProxyFailure } from "../../native/contract";
 
 /** The largest number of requests that the page shows. */
 export const mostShown = 12;
@@ -92,7 +92,7 @@ const reported = {
   client_aborted: null,
   compaction_failed: null,
   bad_method: null,
-} as const;
+} as const satisfies Record<ProxyFailure | "bad_method", "connection" | null>;
 
 type Reported = keyof typeof reported;
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { proxyEvent } from "../../../test/sampleUsage";
-import type { CustomRelayServiceSummary, UsageRollupLine } from "../../native/contract";
+import type { CustomRelayServiceSummary, ProxyFailure, UsageRollupLine } from "../../native/contract";
 import { labelled } from "../../ui/BarChart";
 import { calendarOf, datesIn, pick, type Picked, spanOf, spanPicked } from "./dates";
 import { relaySources, relayUsage } from "./relays";
@@ -156,7 +156,8 @@ test.each([
   [null, 529, "server", null],
   ["something_new", 404, "rejected", null],
   ["something_new", null, "unknown", null],
-])("failure %s with status %s is %s", (failure, status, code, remedy) => {
+])("failure %s with status %s is %s", (name, status, code, remedy) => {
+  const failure = name as ProxyFailure | null;
   expect(failureOf({ failure, status, upstreamId: null })).toEqual({ code, remedy });
   expect(hasFailed(list({ failure, status })[0]!)).toBe(true);
 });

@@ -320,7 +320,7 @@ Task<void> replace_assets_with_urls(ProxyShared& proxy, const ProxyUpstreamConfi
                                     EndEventGuard& running) {
     const auto start = times::steady_now();
     if (content.json && may_hold_assets(*content.bytes)) {
-        running.show_phase("processing_assets");
+        running.show_phase(ProxyPhase::processing_assets);
         const auto size = content.bytes->size();
         const auto assets = co_await work_on(size, [&] { return AssetFinder(*content.json); });
         AssetMover mover(proxy, upstream, caps);

@@ -49,7 +49,7 @@ std::uint64_t ms_since(times::Steady start) {
 EventSink::EventSink(App* app, EventLog log) : app_(app), log_(std::move(log)) {}
 
 void EventSink::emit(ProxyEvent event) {
-    if (log_ && event.kind == "end") log_(event);
+    if (log_ && event.kind == ProxyEventKind::end) log_(event);
     show(event);
     recent_.with([&](auto& recent) {
         recent.push_front(std::move(event));
@@ -71,13 +71,13 @@ std::vector<ProxyEvent> EventSink::recent() const {
 }
 
 void emit_end(EventSink& sink, const ProxyEvent& known, int status, std::string error,
-              std::optional<std::string> failure) {
+              std::optional<ProxyFailure> failure) {
     auto end = early_end(known);
-    end.kind = "end";
+    end.kind = ProxyEventKind::end;
     end.at_ms = now_ms();
     end.status = status;
     end.error = std::move(error);
-    end.failure = std::move(failure);
+    end.failure = failure;
     sink.emit(std::move(end));
 }
 
@@ -88,8 +88,8 @@ EndEventGuard::EndEventGuard(EventSink& sink, ProxyStats& stats, ProxyEvent know
     ++stats_.requests_total;
     ++stats_.requests_active;
     auto start = this->known;
-    start.kind = "start";
-    start.phase = "preparing";
+    start.kind = ProxyEventKind::start;
+    start.phase = ProxyPhase::preparing;
     start.at_ms = now_ms();
     sink.emit(std::move(start));
     started_at_ = times::steady_now();
@@ -99,10 +99,10 @@ std::uint64_t EndEventGuard::age_ms() const {
     return ms_since(started_at_);
 }
 
-void EndEventGuard::show_phase(std::string phase) const {
+void EndEventGuard::show_phase(ProxyPhase phase) const {
     sink.show({.id = known.id,
-               .kind = "phase",
-               .phase = std::move(phase),
+               .kind = ProxyEventKind::phase,
+               .phase = phase,
                .at_ms = now_ms(),
                .bytes_in = known.bytes_in,
                .bytes_sent = known.bytes_sent,
@@ -120,7 +120,7 @@ void EndEventGuard::show_phase(std::string phase) const {
 
 void EndEventGuard::show_progress(std::uint64_t since_first_piece_ms) const {
     sink.show({.id = known.id,
-               .kind = "progress",
+               .kind = ProxyEventKind::progress,
                .phase = known.phase,
                .at_ms = now_ms(),
                .bytes_in = known.bytes_in,
@@ -145,9 +145,9 @@ void EndEventGuard::end() {
     known.dur_ms = age_ms();
     // Without a status or a failure, the client has left. If it has left during an outage, keep
     // that failure.
-    if (!known.status && !known.failure) known.failure = "client_aborted";
+    if (!known.status && !known.failure) known.failure = ProxyFailure::client_aborted;
     auto end = answered ? std::move(known) : early_end(known);
-    end.kind = "end";
+    end.kind = ProxyEventKind::end;
     end.at_ms = now_ms();
     sink.emit(std::move(end));
 }
@@ -161,7 +161,7 @@ std::vector<ProxyEvent> codex_proxy_recent_events() {
 
 std::optional<std::string> last_failure_cause() {
     for (const auto& event : codex_proxy_recent_events()) {
-        if (event.kind == "end" && event.error) return event.error;
+        if (event.kind == ProxyEventKind::end && event.error) return event.error;
     }
     return std::nullopt;
 }

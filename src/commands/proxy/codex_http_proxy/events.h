@@ -55,7 +55,7 @@ class EventSink {
 
 // Sends the "end" event of a request that was refused before it had an EndEventGuard.
 void emit_end(EventSink& sink, const ProxyEvent& known, int status, std::string error,
-              std::optional<std::string> failure = std::nullopt);
+              std::optional<ProxyFailure> failure = std::nullopt);
 
 struct ProxyStats {
     std::atomic<std::uint64_t> next_request_id = 0;
@@ -73,7 +73,7 @@ class EndEventGuard {
     EndEventGuard(const EndEventGuard&) = delete;
     ~EndEventGuard() { end(); }
 
-    void show_phase(std::string phase) const;
+    void show_phase(ProxyPhase phase) const;
     void show_progress(std::uint64_t since_first_piece_ms) const;
     // Ends the request now instead of in the destructor.
     void end();

@@ -197,7 +197,7 @@ Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
             return deepseek_compaction::prepare(*outgoing.body, service, known);
         });
     } catch (const deepseek_compaction::CompactionFailure& failure) {
-        co_return Refusal{422, failure.code, failure.message(), "compaction_failed"};
+        co_return Refusal{422, failure.code, failure.message(), ProxyFailure::compaction_failed};
     }
     if (auto& body = outgoing.compaction.body) outgoing.body = http::body_of(std::move(*body));
     co_return std::nullopt;
@@ -242,7 +242,7 @@ Task<std::expected<Outgoing, Refusal>> prepare(ProxyShared& proxy, IncomingReque
 
     auto& body = outgoing.body;
     if (!destination.is_relay_service && body->size() > most_forwarded) {
-        auto refusal = too_large("too_large");
+        auto refusal = too_large(ProxyFailure::too_large);
         refusal.error = fmt::format("payload_too_large: {} bytes after asset rewrite (raw {})",
                                     body->size(), known.bytes_in);
         co_return std::unexpected(std::move(refusal));
@@ -277,12 +277,13 @@ Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
 
 // Returns a code for the error. The page uses it to explain the failure, and the network route to
 // count it.
-std::string_view classify_send_failure(const http::RequestError& error) {
-    if (error.timed_out) return "net_timeout";
-    if (error.unknown_host) return "net_dns";
-    if (error.tls_failed) return "net_tls";
-    if (error.refused) return "net_refused";
-    return "net_unreachable";
+ProxyFailure classify_send_failure(const http::RequestError& error) {
+    using enum ProxyFailure;
+    if (error.timed_out) return net_timeout;
+    if (error.unknown_host) return net_dns;
+    if (error.tls_failed) return net_tls;
+    if (error.refused) return net_refused;
+    return net_unreachable;
 }
 
 // Handles a request that has passed the gate.
@@ -304,12 +305,14 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
     auto outgoing = co_await prepare(proxy, request, destination, running);
     if (!outgoing) co_return co_await end_with(running, exchange, std::move(outgoing.error()));
     known.ready_ms = running.age_ms();
-    running.show_phase("waiting_response");
+    running.show_phase(ProxyPhase::waiting_response);
 
-    const auto report = [&](std::optional<std::string_view> code) {
-        if (auto* app = proxy.sink.app()) {
-            network_route::model_result(*app, destination.route, code);
-        }
+    const auto report = [&](std::optional<ProxyFailure> failure) {
+        auto* app = proxy.sink.app();
+        if (!app) return;
+        const auto code = json::encode(failure);
+        network_route::model_result(*app, destination.route,
+                                    failure ? std::optional(code.text()) : std::nullopt);
     };
     const auto keep_trying = [&](const http::RequestError& error) {
         if (!can_wait(exchange.headers()) || outgoing->second_try) return false;
@@ -320,7 +323,7 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
         known.failure = classify_send_failure(error);
         known.error = "upstream_unreachable: " + err_chain(error);
         report(*known.failure);
-        running.show_phase("waiting_network");
+        running.show_phase(ProxyPhase::waiting_network);
         return true;
     };
 
@@ -340,8 +343,8 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
         }
         co_return co_await end_with(
             running, exchange,
-            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试",
-             std::string(*code), "upstream_unreachable: " + err_chain(error)});
+            {502, "upstream_unreachable", "本地代理无法连接服务器，请检查网络后重试", code,
+             "upstream_unreachable: " + err_chain(error)});
     }
     known.ttfb_ms = running.age_ms();
     if (outgoing->conversation &&
@@ -354,7 +357,8 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
         co_return co_await send_and_respond(proxy, request, destination, running);
     }
     outgoing->conversation = nullptr;
-    known.error = known.failure = std::nullopt;
+    known.error = std::nullopt;
+    known.failure = std::nullopt;
     if (known.bytes_sent >= least_timed && (*response)->upload_time) {
         known.upload_ms = (*response)->upload_time->count();
     }

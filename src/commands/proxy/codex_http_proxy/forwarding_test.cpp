@@ -155,7 +155,7 @@ TEST_CASE("a body that is too large or breaks off never leaves") {
     };
     RawClient large(*proxy.status.port);
     CHECK(large.send(head((256 << 20) + 1)).read_until("\r\n\r\n").contains(" 413 "));
-    CHECK(proxy.last("end").failure == "read_limit");
+    CHECK(proxy.last("end").failure == ProxyFailure::read_limit);
 
     RawClient broken(*proxy.status.port);
     broken.send(head(10) + "{").end_sending();
@@ -224,7 +224,7 @@ TEST_CASE("a broken upstream never looks like a finished response") {
     auto end = proxy.last("end");
     CHECK(end.status == 200);
     CHECK(end.bytes_out == 4);
-    CHECK(end.failure == "stream_interrupted");
+    CHECK(end.failure == ProxyFailure::stream_interrupted);
     CHECK(end.error->starts_with("upstream_stream_interrupted: the answer from http://127.0.0.1"));
 
     // No server uses this port.
@@ -274,7 +274,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
     // The user cancels the turn, or chooses another service.
     upstream.reset();
     const auto is_running = [] { return codex_proxy_status().requests_active == 1; };
-    for (std::size_t ends = 4; end.failure != "net_refused"; ++ends) {
+    for (std::size_t ends = 4; end.failure != ProxyFailure::net_refused; ++ends) {
         {
             const auto leaving = Runtime::shared().start([](http::Request request) -> Task<void> {
                 co_await http::Client().fetch(std::move(request));
@@ -325,7 +325,8 @@ TEST_CASE("a client that leaves ends its request upstream") {
 
         const auto end = proxy.last("end");
         CHECK(end.status == (answers ? std::optional(200) : std::nullopt));
-        CHECK(end.failure == (answers ? std::nullopt : std::optional("client_aborted"sv)));
+        CHECK(end.failure ==
+              (answers ? std::nullopt : std::optional(ProxyFailure::client_aborted)));
         CHECK(codex_proxy_status().requests_active == 0);
         CHECK(proxy.sink().recent().size() == 2);
     }

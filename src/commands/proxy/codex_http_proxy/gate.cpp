@@ -47,15 +47,15 @@ Task<std::optional<IncomingRequest>> admit(ProxyShared& proxy, http::Exchange& e
     if (body.end == http::ReceivedBody::End::too_large) {
         emit_end(proxy.sink, request.known, 413,
                  fmt::format("read_limit_exceeded: more than {} bytes", most_received),
-                 "read_limit");
-        co_await refuse(exchange, too_large("read_limit"));
+                 ProxyFailure::read_limit);
+        co_await refuse(exchange, too_large(ProxyFailure::read_limit));
         co_return std::nullopt;
     }
     if (body.end == http::ReceivedBody::End::client_gone) {
         emit_end(proxy.sink, request.known, 400, "request_body_read_failed: the client broke off",
-                 "client_aborted");
+                 ProxyFailure::client_aborted);
         co_await refuse(exchange, {400, "request_body_read_failed", "请求体读取中断，请重试。",
-                                   "client_aborted"});
+                                   ProxyFailure::client_aborted});
         co_return std::nullopt;
     }
     std::optional<Refusal> refusal;

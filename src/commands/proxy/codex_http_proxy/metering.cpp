@@ -91,7 +91,7 @@ void Meter::count_delta(Window window, std::size_t underscore) {
         !before.ends_with("\"response.reasoning_summary")) {
         return;
     }
-    running_.known.phase = writes ? "writing" : "reasoning";
+    running_.known.phase = writes ? ProxyPhase::writing : ProxyPhase::reasoning;
     ++(end - window.old <= lines_end_ ? deltas_ : waiting_deltas_);
 }
 

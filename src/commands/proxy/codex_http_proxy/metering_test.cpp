@@ -16,7 +16,8 @@ std::string event(std::string_view type) {
 std::string measured(std::string_view response, std::size_t piece_size, bool whole = true) {
     EventSink sink(nullptr);
     ProxyStats stats;
-    EndEventGuard running(sink, stats, {.phase = "receiving", .bytes_out = 0, .tokens_out = 0});
+    EndEventGuard running(sink, stats,
+                          {.phase = ProxyPhase::receiving, .bytes_out = 0, .tokens_out = 0});
     Meter meter(running);
     for (std::size_t at = 0; at < response.size(); at += piece_size) {
         meter.take(response.substr(at, piece_size));
@@ -25,8 +26,9 @@ std::string measured(std::string_view response, std::size_t piece_size, bool who
     const auto& known = running.known;
     CHECK(known.bytes_out == response.size());
     const auto number = [](const auto& value) { return value ? std::to_string(*value) : "-"; };
-    return fmt::format("{} in {} cached {} out {}", *known.phase, number(known.input_tokens),
-                       number(known.cached_tokens), number(known.tokens_out));
+    return fmt::format("{} in {} cached {} out {}", json::encode(known.phase).text(),
+                       number(known.input_tokens), number(known.cached_tokens),
+                       number(known.tokens_out));
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/failure.h"
+#include "commands/proxy/proxy_event.h"
 #include "net/http_server.h"
 
 // Error responses from the proxy itself.
@@ -10,12 +10,12 @@ struct Refusal {
     int status;
     std::string type;     // For programs.
     std::string message;  // For the user.
-    std::optional<std::string> failure = std::nullopt;
+    std::optional<ProxyFailure> failure = std::nullopt;
     std::string error = {};  // For the log, if `type` doesn't tell enough.
 };
 Task<void> refuse(http::Exchange& exchange, Refusal refusal);
 
 // For requests that are too large. Codex shows the message, which advises to begin a new thread.
-Refusal too_large(std::string failure);
+Refusal too_large(ProxyFailure failure);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

@@ -56,12 +56,12 @@ RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known,
 
 void record_head(EndEventGuard& running, const http::Stream& response) {
     auto& known = running.known;
-    running.show_phase("receiving");
+    running.show_phase(ProxyPhase::receiving);
     running.answered = true;
     known.status = response.status;
     known.request_id = text_header(response.headers, "x-request-id");
     known.upstream_request_id = text_header(response.headers, "x-upstream-request-id");
-    known.phase = "receiving";
+    known.phase = ProxyPhase::receiving;
     known.bytes_out = 0;
     known.tokens_out = 0;
 }
@@ -93,7 +93,7 @@ Task<void> pass_response(ProxyShared& proxy, EndEventGuard& running, http::Excha
     }
     if (failure) {
         known.error = "upstream_stream_interrupted: " + err_chain(*failure);
-        known.failure = "stream_interrupted";
+        known.failure = ProxyFailure::stream_interrupted;
         running.end();
         // Break the connection, or the client would take the response for complete.
         exchange.cut();
@@ -116,7 +116,7 @@ Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http
         refusal = Refusal{502, failure.code,
                           is_deepseek ? failure.message()
                                       : "当前服务未能完成会话压缩，原有记录已保留。请稍后重试。",
-                          "compaction_failed"};
+                          ProxyFailure::compaction_failed};
     }
     if (refusal) co_return co_await end_with(running, exchange, std::move(*refusal));
 

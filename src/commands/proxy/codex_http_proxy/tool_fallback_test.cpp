@@ -95,7 +95,7 @@ TEST_CASE("a tool request is sent twice at most, and once where the first may ha
     CHECK(proxy.ask("POST", "/v1/images/generations", "{}").body == "second");
     const auto ends = proxy.events("end", 5);
     CHECK(ends[1].status == 502);
-    CHECK(ends[1].failure == "net_refused");
+    CHECK(ends[1].failure == ProxyFailure::net_refused);
     CHECK(ends[1].error->starts_with("tool_fallback_connect: no connection to "));
 
     // A service that closes the connection without a response may have done the work, and may
