@@ -7,7 +7,7 @@
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/relay/own_setup.h"
 #include "commands/codex/threads/stand_in.h"
-#include "deployment.h"
+#include "commands/network/network_route/network_route.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -18,6 +18,8 @@ using codex_merge::our_provider;
 
 namespace {
 
+// The value of "x-korvel-client" in `client_headers`. It marks the provider that Korvel has
+// written.
 constexpr auto writer = "desktop";
 
 // A smaller context window isn't written, because Codex's default is better.
@@ -97,13 +99,9 @@ void write_provider(toml::Item& root, const RelayConfig& config) {
     provider.set("supports_websockets", false);
     provider.set("requires_openai_auth", false);
     provider.set("experimental_bearer_token", config.api_key);
-    provider.set("http_headers", toml::inline_table({
-                                     {"x-openai-actor-authorization", "codex-relay"},
-                                     {"x-korvel-client", writer},
-                                     {"x-korvel-client-version", deployment::version},
-                                     {"x-korvel-client-channel", "web"},
-                                     {"x-korvel-client-platform", "macos"},
-                                 }));
+    auto headers = toml::inline_table({{"x-openai-actor-authorization", "codex-relay"}});
+    for (const auto& [name, value] : network_route::client_headers()) headers.set(name, value);
+    provider.set("http_headers", std::move(headers));
     provider.set("request_max_retries", 4);
     provider.set("stream_max_retries", 5);
     provider.set("stream_idle_timeout_ms", 300'000);

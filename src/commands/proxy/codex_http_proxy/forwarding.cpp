@@ -107,16 +107,14 @@ bool stays_here(std::string_view name) {
         "authorization",
         "content-length",
         "accept-encoding",
-        "x-korvel-client",
         "proxy-connection",
         "transfer-encoding",
         "proxy-authenticate",
         "proxy-authorization",
-        "x-korvel-client-version",
-        "x-korvel-client-channel",
-        "x-korvel-client-platform",
     };
-    return std::ranges::any_of(names, [&](auto known) { return http::same_name(name, known); });
+    static const auto client_headers = network_route::client_headers();
+    return client_headers.find(name) ||
+           std::ranges::any_of(names, [&](auto known) { return http::same_name(name, known); });
 }
 
 // Returns whether a header is meant for Korvel's service. Relay services must not see these
