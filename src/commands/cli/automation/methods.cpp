@@ -16,6 +16,9 @@ using json::Value;
 
 namespace {
 
+// The methods that the page carries out, in frontend/src/app/commandLine/methods.ts. Together with
+// `native_methods` below, they must include all methods that `automation_cli::management_request`
+// returns.
 constexpr std::array page_methods = {
     "desktop.open",          "desktop.service.start", "desktop.service.stop",
     "desktop.settings.get",  "desktop.settings.set",  "desktop.providers.list",

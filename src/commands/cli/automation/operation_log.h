@@ -16,7 +16,7 @@ namespace desktop_lib::commands::automation {
 struct TaskInfo {
     std::uint32_t pid = 0;
     std::string cwd;
-    std::string command;  // "exec", "resume", "review", "app-server" or "CLI"
+    std::string command;  // One of `logged_codex_commands`, or "CLI".
 
     static constexpr auto fields = std::tuple{
         json::required("pid", &TaskInfo::pid),

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/crypto.h"
+#include "commands/cli/client/endpoint.h"
 #include "commands/cli/process_watcher.h"
 
 namespace desktop_lib::commands::automation {
@@ -20,12 +21,13 @@ constexpr std::size_t longest_path = 4096;
 constexpr std::chrono::milliseconds look_around(250);
 
 TaskInfo read_task(const json::Value& value) {
-    constexpr std::array commands = {"CLI", "exec", "resume", "review", "app-server"};
+    using namespace automation_cli;
     try {
         auto task = json::decode<TaskInfo>(value);
         if (task.pid != 0 && task.pid != static_cast<std::uint32_t>(getpid()) &&
             task.cwd.size() <= longest_path && task.cwd.starts_with('/') &&
-            std::ranges::count(commands, task.command) > 0) {
+            (task.command == other_codex_command ||
+             std::ranges::count(logged_codex_commands, task.command) > 0)) {
             return task;
         }
     } catch (const json::DecodeError&) {

@@ -133,9 +133,9 @@ std::string working_folder() {
 }
 
 std::string label_of(const Words& arguments) {
-    constexpr std::array known = {"exec", "resume", "review", "app-server"};
-    const bool is_known = !arguments.empty() && std::ranges::count(known, arguments.front()) > 0;
-    return is_known ? arguments.front() : "CLI";
+    const bool is_logged =
+        !arguments.empty() && std::ranges::count(logged_codex_commands, arguments.front()) > 0;
+    return is_logged ? arguments.front() : other_codex_command;
 }
 
 std::set<int> open_descriptors() {

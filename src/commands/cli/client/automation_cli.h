@@ -18,7 +18,8 @@ using Words = std::vector<std::string>;
 // replaces this process.
 int run(const std::filesystem::path& endpoint_file, const Words& arguments);
 
-// The request to the application that the words after "korvel desktop" describe.
+// The request to the application that the words after "korvel desktop" describe. The application
+// runs its methods in automation/methods.cpp.
 struct ManagementRequest {
     std::string method;
     json::Value params;

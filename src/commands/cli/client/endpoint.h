@@ -15,4 +15,8 @@ struct Endpoint {
     };
 };
 
+// The commands of Codex that the application's log tells apart. It records all others as "CLI".
+inline constexpr std::array logged_codex_commands = {"exec", "resume", "review", "app-server"};
+inline constexpr auto other_codex_command = "CLI";
+
 }  // namespace desktop_lib::automation_cli
