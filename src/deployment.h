@@ -22,6 +22,9 @@ inline constexpr auto product_name = "Korvel";
 // Defined in the .cpp file, so that changing the version recompiles only that file.
 extern const char* const version;
 inline constexpr auto identifier = "com.brellan.desktop";
+// What native code reports as its platform, to Korvel's services and in chat packages. Their
+// readers expect this value from every desktop, even on Linux.
+inline constexpr auto client_platform = "macos";
 
 // The domain of the product's web service, and the domain of the vendor's other services, such as
 // the models and the updates.

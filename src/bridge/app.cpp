@@ -9,6 +9,8 @@ Folders application_folders() {
     const auto home = paths::home_folder();
     if (!home) throw Failure("无法定位用户主目录");
 
+    // Keep these folders' names, though they are those of macOS: existing installations have their
+    // data here.
     const auto library = *home / "Library";
     return {
         .home = *home,

@@ -85,7 +85,7 @@ Task<void> report(http::Client client, std::string origin, std::string event) {
                               {"kind", "network"},
                               {"message", "团队查询接入点已切换"},
                               {"path", "hub-mcp"},
-                              {"platform", "macos"}};
+                              {"platform", deployment::client_platform}};
     try {
         co_await client.fetch(
             {.method = "POST",

@@ -19,7 +19,7 @@ http::Headers client_headers() {
     return {{"x-korvel-client", "desktop"},
             {"x-korvel-client-version", deployment::version},
             {"x-korvel-client-channel", "web"},
-            {"x-korvel-client-platform", "macos"}};
+            {"x-korvel-client-platform", deployment::client_platform}};
 }
 
 std::string_view cause_of(const http::RequestError& error) {

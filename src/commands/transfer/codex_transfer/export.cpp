@@ -8,6 +8,7 @@
 #include "commands/transfer/codex_transfer/attachments.h"
 #include "commands/transfer/codex_transfer/friendly.h"
 #include "commands/transfer/codex_transfer/staging.h"
+#include "deployment.h"
 
 namespace desktop_lib::commands::codex_transfer {
 
@@ -59,7 +60,8 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         .compatibility = rollout.incomplete || written.some_missing
                              ? Compatibility::native_compatible
                              : Compatibility::lossless_converted,
-        .source = {registry.device_id, "desktop", "macos", thread.cli_version, thread.history_mode},
+        .source = {registry.device_id, "desktop", deployment::client_platform, thread.cli_version,
+                   thread.history_mode},
         .project = project_of(codex_home, thread_id),
         .events = std::move(events),
         .blobs = std::move(written.attachments),
