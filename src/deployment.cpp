@@ -5,8 +5,8 @@
 #include "base/failure.h"
 #include "base/url.h"
 
-// Nobody has the secret half of this default key: whoever publishes releases must build with
-// another key.
+// Nobody has the private key that belongs to this default key. To publish releases, build with a
+// key of your own.
 #ifndef KORVEL_UPDATE_KEY
 #define KORVEL_UPDATE_KEY                                                                          \
     "dW50cnVzdGVkIGNvbW1lbnQ6IG1pbmlzaWduIHB1YmxpYyBrZXk6IDg0Qzk5NTA4MDVEQTk5Q0MKUldUTW1kb0ZDSlhK" \

@@ -8,8 +8,9 @@ namespace desktop_lib {
 // Returns the application's name and folders, its main window, and what its pages may load.
 shell::Application application_context(const Folders& folders);
 
-// Returns what the application does from start to exit, with real windows or without. With
-// "--autostart" among the arguments, it starts hidden.
+// Returns the functions that the shell calls from the application's start to its exit. They work
+// with real windows or without. With "--autostart" among the arguments, the application starts
+// hidden.
 shell::Handlers application_handlers(App& app, std::vector<std::string> arguments);
 
 // Runs the application with its windows, then ends the process with its exit status. Returns 0 only

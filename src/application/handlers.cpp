@@ -21,7 +21,8 @@ void set_up(App& app, const std::vector<std::string>& arguments) {
     // Ignore SIGPIPE, because the reader of our standard error, or a program that we write to, may
     // end before us.
     std::signal(SIGPIPE, SIG_IGN);
-    // Each request through the local proxy needs two connections, and so two open files.
+    // Each request through the local proxy needs two connections, and each connection is an open
+    // file.
     open_files::raise_limit();
     // Even if the user's umask allows it, other users must not change files that we and the
     // programs we start write, such as a new Codex.

@@ -7,13 +7,13 @@
 #include "base/descriptor.h"
 #include "base/failure.h"
 
-// Watches a process that is no child of ours.
+// Watches a process that isn't a child of this one.
 namespace desktop_lib::commands::automation_process {
 
 // Only for use by one thread.
 class Watcher {
  public:
-    // Throws a SystemFailure, also if there is no such process.
+    // Throws a SystemFailure if the process can't be watched, for example because it has ended.
     explicit Watcher(pid_t process);
 
     enum class Event { nothing, new_program, ended };

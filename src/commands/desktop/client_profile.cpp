@@ -48,7 +48,7 @@ std::optional<std::string> system_version() {
             return std::string(line);
         }
     } catch (const Failure&) {
-        // Some systems don't have this file.
+        // Ignore the failure: some systems don't have this file.
     }
     return std::nullopt;
 }

@@ -11,8 +11,8 @@ constexpr auto json_names(InstallProblem) {
                       json::named("readonly", InstallProblem::readonly)};
 }
 
-// Whether the program can replace itself in its folder. Only application bundles of macOS can be in
-// a wrong one.
+// Whether the program can replace itself in its folder. The page asks for this on every system, but
+// only a macOS application can be in a wrong folder, so here the answer is always yes.
 struct InstallLocation {
     bool ok = true;
     std::optional<InstallProblem> reason;

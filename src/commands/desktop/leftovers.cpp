@@ -23,7 +23,7 @@ void remove_all(App& app) {
             folders.insert(codex::file_behind(codex_home / name).parent_path());
         }
     } catch (const Failure&) {
-        // If Codex's folder can't be determined, there is nothing to delete in it.
+        // Ignore the failure: without a folder of Codex's, clean only the application's own.
     }
     for (const auto& folder : folders) {
         try {

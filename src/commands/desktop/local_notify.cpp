@@ -186,7 +186,8 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
     shell::call_session_bus(method("GetCapabilities"), g_variant_new("()"), send);
 }
 
-// Runs `start` on the window's thread, and waits until it has passed its result on.
+// Runs `start` on the window's thread with a callback. Waits until the callback is called, and
+// returns the value that it gets.
 bool wait_for(App& app, std::function<void(Done)> start) {
     const auto outcome = std::make_shared<std::promise<bool>>();
     app.shell().post([=] { start([=](bool value) { outcome->set_value(value); }); });

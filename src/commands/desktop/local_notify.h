@@ -24,8 +24,8 @@ struct NotifyInput {
 void on_start(App& app);
 
 // Shows a notification, but only once for each kind and `dedupe_key`. While the user is looking at
-// the main window, only announcements appear. For the window's thread; doesn't wait and never
-// fails.
+// the main window, only announcements appear. Call this on the window's thread. It doesn't wait and
+// never fails.
 void notify_local(App& app, const NotifyInput& input);
 
 void add_commands(Commands& commands);

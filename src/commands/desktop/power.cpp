@@ -18,7 +18,8 @@ namespace {
 
 constexpr auto reason = "Korvel 正在为手机和工具保持连接";
 
-// Most virtual machines can't sleep, and a program in a container can't send the system to sleep.
+// Returns false in most virtual machines, which can't sleep, and in containers, whose programs
+// can't send the system to sleep.
 bool system_can_sleep() {
     constexpr auto states = "/sys/power/state";
     struct statvfs place;
@@ -71,7 +72,8 @@ class SystemAwake {
             if (system_can_sleep()) throw;
         }
         // Before version 257, logind ignores the descriptor when the user's own desktop asks for
-        // sleep. GNOME, MATE and Cinnamon ask their session manager first.
+        // sleep. So send a request to the session manager, too, which GNOME, MATE and Cinnamon ask
+        // first.
         constexpr auto manager = "org.gnome.SessionManager";
         constexpr unsigned no_window = 0, suspending = 4;
         try {

@@ -2,8 +2,9 @@
 
 #include "bridge/app.h"
 
-// Leads the connections that applications open to OpenAI and ChatGPT through Korvel's service. For
-// that, we run a proxy on loopback. It also serves the proxy script that names it.
+// Sends the connections that applications open to OpenAI and ChatGPT through Korvel's service. For
+// that, a proxy runs on this computer. It also serves a proxy script that tells applications to use
+// it.
 namespace desktop_lib::commands::codex_forward_proxy {
 
 struct TunnelConfig {

@@ -44,7 +44,7 @@ TEST_CASE("the relay service's hosts are reached through its tunnel, others not 
         CHECK(stranger.read_until("\r\n\r\n").starts_with("HTTP/1.1 403"));
     }
     if (geteuid() == 0) {
-        // Only root can start a program as another user. This one connects from another address,
+        // Only root can start a program as another user. The program connects from another address,
         // but with the same port number as the user's client above.
         const auto script = fmt::format(
             "import socket\n"

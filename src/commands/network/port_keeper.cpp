@@ -13,13 +13,14 @@ void renew(const App& app) {
     }
 }
 
-// Replaces the process that has kept the ports of the last run: some may not be needed any more.
+// Replaces the process that has kept the ports since the last run, because some of the ports may no
+// longer be needed.
 void on_start(App& app) {
     renew(app);
 }
 
-// Keeps our ports after the end, also those that no file names: programs that we have started may
-// still send requests there.
+// Keeps our ports after the program's end. This includes ports that no file names, because programs
+// that we have started may still send requests there.
 void on_exit(App& app) {
     renew(app);
 }

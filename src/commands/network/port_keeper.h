@@ -7,7 +7,8 @@
 // so make Codex run commands.
 namespace desktop_lib::commands::port_keeper {
 
-// Also keeps the ports of new servers. Call this when other programs' files name such a port.
+// Also keeps the ports of servers that were started since the last call. Call this after writing
+// such a port into another program's file.
 void renew(const App& app);
 
 void on_start(App& app);

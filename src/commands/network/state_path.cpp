@@ -11,7 +11,7 @@ std::filesystem::path state_path() {
     if (const auto* path = std::getenv("KORVEL_ROUTE_STATE_PATH")) return path;
     const auto folder =
         std::string(deployment::identifier) + (deployment::development() ? ".dev" : "");
-    // This is the application's data folder, as in bridge/app.cpp, or the one for development beside it.
+    // The application's data folder, as in bridge/app.cpp, or the one for development beside it.
     return korvel::paths::home_folder().value_or("") / "Library/Application Support" / folder /
            "network-route.json";
 }

@@ -85,8 +85,8 @@ Problem restore(const Path& journal) {
     try {
         before = json::read<Journal>(*text);
     } catch (const Failure&) {
-        // The journal is damaged. A script of ours can't be the user's choice, so remove it at
-        // least.
+        // The journal is damaged, so the user's setting is lost. Remove at least our own script,
+        // which the user can't have chosen.
         if (info.ours) before.pac_url = *info.pac_url;
     }
     const DesktopSettings desktop;
@@ -103,7 +103,7 @@ Problem restore(const Path& journal) {
 
 struct Lease {
     std::optional<files::Lock> lock;  // Held until the lease ends.
-    bool refused = false;             // Set when the program ends.
+    bool refused = false;             // Set at the program's exit: no new lease may begin.
 };
 Guarded<Lease>& current_lease() {
     static Guarded<Lease> lease;
@@ -116,8 +116,8 @@ Problem change(const std::string& pac_url) {
     if (!info.probed) return "unsupported";
     if (info.fixed || (info.pac && !info.ours)) return "foreign_proxy";
     const DesktopSettings desktop;
-    // If our script is set although there was no journal, an earlier run has left it. The user
-    // wants no proxy then.
+    // If our script is set although there was no journal, an earlier run has left it behind. Then
+    // assume that the user wants no proxy.
     const auto before = info.ours ? Setting{"none", ""} : desktop.read();
     try {
         files::write_atomic(journal_path(), json::to_text(Journal{pac_url, before.mode != "none",

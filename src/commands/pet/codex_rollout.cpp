@@ -50,7 +50,7 @@ std::vector<path> newest_day_folders(const path& sessions) {
     return days;
 }
 
-// Returns the rollout files that were changed lately, newest first.
+// Returns the rollout files that were changed recently, newest first.
 std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t now_ms) {
     std::vector<RolloutFile> active;
     for (const auto& day : newest_day_folders(sessions)) {
@@ -77,14 +77,15 @@ std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t
 namespace {
 
 constexpr std::size_t most_read_at_once = 512 << 10;
-// Events that are older than this aren't reported. They appear if a file wasn't read for a while.
+// Events that are older than this aren't reported. Such events turn up if a file wasn't read for a
+// while.
 constexpr std::int64_t news_for_ms = 60 * 1000;
 
 // Returns the complete lines after `offset`, with their line feeds, and moves `offset` behind them.
 std::string new_lines(const path& file, std::uint64_t& offset) {
     const files::Reader reader(file);
     const auto size = reader.size();
-    // The file was replaced by a shorter one.
+    // If the file was replaced by a shorter one, read that from its start.
     if (offset > size) offset = 0;
     auto bytes = reader.read(offset, std::min<std::uint64_t>(size - offset, most_read_at_once));
 
@@ -92,7 +93,7 @@ std::string new_lines(const path& file, std::uint64_t& offset) {
     if (end != bytes.npos) {
         offset += end + 1;
     } else if (bytes.size() == most_read_at_once) {
-        // Skip this part: a line with one of our events is never so long.
+        // Skip this part of a long line: lines with the events that we look for are never so long.
         offset += bytes.size();
     }
     bytes.resize(end + 1);  // Empty if there was no line feed.
@@ -174,8 +175,8 @@ void apply(const RolloutEvent& event) {
     });
 }
 
-// Returns the events for the pages: the end of each task that has stopped running, and the start of
-// each running one.
+// Replaces the list of running tasks. Returns the events for the pages: an end for each task that
+// is no longer running, and a start for each running one.
 std::vector<RolloutEvent> replace(std::vector<RolloutEvent> running, std::int64_t now_ms) {
     ActiveTasks tasks;
     for (auto& event : running) tasks.insert_or_assign(event.thread_id, std::move(event));
@@ -256,7 +257,7 @@ void on_start(App& app) {
     try {
         app.background().start(watch(app, commands::codex::codex_own_dir() / "sessions"));
     } catch (const Failure&) {
-        // Without a home folder there are no tasks to watch.
+        // Ignore the failure: without a home folder, there are no tasks to watch.
     }
 }
 

@@ -17,7 +17,7 @@ class RolloutWatcher {
 
     // Returns the events since the last call.
     std::vector<RolloutEvent> poll(std::int64_t now_ms);
-    // Begins anew: returns the start of every task that is running now.
+    // Discards the state and reads the files anew. Returns the start of every task that is running.
     std::vector<RolloutEvent> reseed(std::int64_t now_ms);
 
  private:

@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t most_waiting = 1024;
 constexpr std::chrono::milliseconds pause(20);  // The shortest time between two writes.
-constexpr std::chrono::days kept_days(7);       // Besides today.
+constexpr std::chrono::days kept_days(7);       // Besides today's log.
 
 struct ProxyLogLine : ProxyEvent {
     times::ZonedTime ended_at;
@@ -60,7 +60,7 @@ struct ProxyLogLine : ProxyEvent {
     };
 };
 
-// Deletes logs of more than a week ago whose usage has been counted.
+// Deletes the logs that are more than a week old, if the statistics already include them.
 void delete_old(const std::filesystem::path& folder, std::chrono::year_month_day today,
                 const std::set<std::string>& counted) {
     const auto oldest = times::date_text(std::chrono::sys_days(today) - kept_days);
@@ -131,7 +131,7 @@ class Writer {
                 return log_line("[codex-proxy] a line of the request log is lost: {}",
                                 failure.what());
             }
-            // The disk may have room for some of the lines.
+            // Write the lines one by one, because the disk may have room for some of them.
             for (const auto& line : lines) write(file, {&line, 1});
         }
     }
@@ -149,7 +149,7 @@ class Writer {
     std::optional<std::chrono::year_month_day> last_day_;
     std::chrono::steady_clock::time_point written_at_;
 
-    std::mutex mutex_;  // Guards the two below.
+    std::mutex mutex_;  // Guards `waiting_` and `closed_`.
     Lines waiting_;
     bool closed_ = false;
     std::condition_variable changed_;
@@ -163,7 +163,7 @@ codex_http_proxy::EventLog start(const Folders& folders) {
     try {
         files::make_private_folder(folders.logs);
     } catch (const Failure&) {
-        // The proxy works without a log, too.
+        // Ignore the failure: the proxy works without a log, too.
         return {};
     }
     return [writer = std::make_shared<Writer>(folders)](const auto& end) { writer->add(end); };

@@ -8,15 +8,16 @@
 // The files of the proxy's log, one for each day.
 namespace desktop_lib::commands::codex_proxy_log {
 
-// Keeps lines from being added to the log while the returned lock exists. Hold it to read all of
-// them.
+// Prevents other threads from adding lines while the returned lock exists. Hold the lock to read
+// the complete log.
 std::unique_lock<std::mutex> lock_log();
 
 struct DailyLog {
     std::string date;  // "2026-03-07", in local time
     std::filesystem::path path;
 };
-// Returns the files of this log, or of another one whose file names begin with `name_start`.
+// Returns the files of the proxy's log, or those of another daily log whose file names begin with
+// `name_start`.
 std::vector<DailyLog> daily_logs(const std::filesystem::path& folder,
                                  std::string_view name_start = "proxy-");
 

@@ -61,13 +61,13 @@ void ask_for_summary(Object& request, Array& input, Service service) {
     request.set("tools", Array());
     request.set("tool_choice", "none");
     request.set("parallel_tool_calls", false);
-    // Only for DeepSeek: other services may also count the model's reasoning.
+    // Limit only DeepSeek's output: other services may count the model's reasoning as output, too.
     if (service == Service::deepseek) request.set("max_output_tokens", 16384);
     request.set("text", Object{{"format", Object{{"type", "text"}}}});
 }
 
-// Returns whether the request has to be changed for the service. Throws if the service can't use it
-// at all, because it contains capsules of DeepSeek's.
+// Returns whether the request has to be changed for the service. Throws if the request contains
+// DeepSeek's capsules and the service can't use them.
 bool has_to_change(const json::Outline& request, Service service) {
     bool changes = false;
     for (const auto& item : request.root()["input"].items()) {
@@ -100,7 +100,7 @@ Prepared prepare(std::string_view body, Service service, const json::Outline* kn
     std::optional<json::Outline> read;
     if (!known) {
         const bool may_pass = service != Service::deepseek && !text::contains(body, "compaction");
-        // Escape sequences may hide the word "compaction".
+        // Only escape sequences (\u…) could hide the word "compaction" from this search.
         if (may_pass && !body.contains("\\u")) return {};
         read = json::Outline::of(body);
         if (!read && may_pass) return {};
@@ -109,7 +109,7 @@ Prepared prepare(std::string_view body, Service service, const json::Outline* kn
     }
     if (!has_to_change(*known, service)) return {};
 
-    // Write the outline first, which leaves out repeated members.
+    // Parse the outline's text instead of the body, because it contains no member twice.
     auto request = json::parse(json::Outline::of(body)->write_sorted());
     Array items;
     std::size_t triggers = 0, expanded = 0;
@@ -135,7 +135,7 @@ Prepared prepare(std::string_view body, Service service, const json::Outline* kn
     return {json::write(request, json::Keys::sorted), triggers == 1, client_stream, service};
 }
 
-// ---- Answers
+// ---- Responses
 
 namespace {
 
@@ -153,7 +153,7 @@ std::vector<http::Event> events_in(std::string_view body) {
     http::EventDecoder decoder(body.size() + 2);
     try {
         auto events = decoder.push(body);
-        // The last event may lack the empty line at its end.
+        // Add an empty line, because the last event may lack it.
         for (auto& event : decoder.push("\n\n")) events.push_back(std::move(event));
         return events;
     } catch (const Failure&) {

@@ -8,9 +8,10 @@
 #include "net/http_client.h"
 
 // When a thread has grown long, Codex requests a compact form of it from the service. Codex can't
-// read this, but sends it back with later requests. Most services can't make compact forms. For
-// these, the proxy lets the model write a summary, and wraps it in a capsule that takes the compact
-// form's place.
+// read the compact form, but sends it back with later requests. Most services can't make compact
+// forms. For these, the proxy lets the model write a summary, and wraps it in a capsule that takes
+// the compact form's place. In spite of its name, this serves all relay services, not only
+// DeepSeek.
 namespace desktop_lib::commands::deepseek_compaction {
 
 using namespace korvel;
@@ -35,14 +36,15 @@ enum class Service {
 
 struct Prepared {
     std::optional<std::string> body;  // The changed request. Nothing if it can stay as it is.
-    // Whether the model is asked for a summary. Then its response has to be converted.
+    // Whether the request asks the model for a summary. If so, `convert` the response.
     bool is_compaction = false;
     bool client_stream = false;  // Whether Codex expects an event stream.
     Service service = Service::native;
 };
-// Replaces what the service doesn't know in a request. Throws a CompactionFailure if the service
-// can't use the capsules in it. `known` is the body's outline, if the caller has one; the model's
-// name may differ there. It makes this function faster.
+// Changes a request for a service that can't make compact forms: unpacks DeepSeek's capsules, and
+// asks for a summary where Codex asks for a compact form. Throws a CompactionFailure if the service
+// can't use the capsules in the request. If the caller has the body's outline, `known` saves the
+// time to parse the body. The outline may contain another name for the model.
 Prepared prepare(std::string_view body, Service service, const json::Outline* known = nullptr);
 
 struct ConvertedAnswer {
@@ -50,7 +52,7 @@ struct ConvertedAnswer {
     std::string body;
     std::string_view content_type;
 };
-// Makes the response that Codex expects from the model's response with the summary.
+// Converts the model's response, which contains the summary, into the response that Codex expects.
 ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared& request);
 
 // Reads the model's response and converts it. Waits three minutes for DeepSeek, and half an hour

@@ -40,13 +40,13 @@ Picture decode_webp(const std::string& bytes) {
         [](guchar* pixels, gpointer) { WebPFree(pixels); }, nullptr));
 }
 
-// An animated PNG says so before its first pixels.
+// Returns whether a PNG is animated: only then, it has an "acTL" chunk before its pixels ("IDAT").
 bool is_animated_png(const std::string& bytes) {
     return bytes.substr(0, bytes.find("IDAT")).contains("acTL");
 }
 
-// Accepts only a picture of the given type. The library can read many more formats, and for some it
-// has old code that shouldn't get files from unknown sources.
+// Decodes the picture only if it really has this type. GdkPixbuf can read many more formats, and
+// for some it has old code that shouldn't get files from unknown sources.
 Picture decode_others(const std::string& bytes, const std::string& type) {
     const korvel::shell::Reference<GdkPixbufLoader> loader(
         gdk_pixbuf_loader_new_with_type(type.c_str(), nullptr));

@@ -51,7 +51,7 @@ std::string size_of(const Image& image) {
     return fmt::format("{} {}x{}", image.type, width, height);
 }
 
-// Adds the note of a camera that was held upright: the picture has to be turned.
+// Adds the metadata of a camera that was held upright. They say that the picture has to be turned.
 std::string turned(std::string jpeg) {
     constexpr char exif[] =
         "\xFF\xE1\x00\x22"

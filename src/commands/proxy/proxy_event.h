@@ -78,14 +78,15 @@ struct ProxyEvent {
     std::uint64_t bytes_in = 0;               // The body's size as Codex sent it.
     std::optional<std::uint64_t> bytes_sent;  // The body's size as the proxy sent it.
     std::optional<std::string> encoding;
-    // Pictures and files in the request that were uploaded, and their size before and after.
+    // How many pictures and files of the request the proxy has uploaded separately, and their total
+    // size before and after it made the pictures smaller.
     std::optional<std::uint32_t> images, files;
     std::optional<std::uint64_t> asset_bytes, asset_bytes_after;
     std::optional<std::string> thread_hash, request_kind;
     std::optional<std::string> routing_reason;
     std::optional<std::uint16_t> status;
     std::optional<std::uint64_t> assets_ms;
-    std::optional<std::uint64_t> gw_ms, up_ms;  // Times of the gateway and of the model behind it.
+    std::optional<std::uint64_t> gw_ms, up_ms;  // How long the gateway and the model took.
     std::optional<std::uint64_t> ready_ms;      // Until the request could be sent.
     std::optional<std::uint64_t> ttfb_ms;       // Until the head of the response.
     std::optional<std::uint64_t> dur_ms;
@@ -138,7 +139,7 @@ struct ProxyEvent {
     };
 };
 
-// Called with the "end" event of every request. It must not wait.
+// A function that gets the "end" event of every request. It must not block.
 using EventLog = std::function<void(const ProxyEvent&)>;
 
 }  // namespace desktop_lib::commands::codex_http_proxy

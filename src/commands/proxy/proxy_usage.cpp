@@ -20,8 +20,8 @@ constexpr auto no_access = "无法访问应用数据目录";
 struct UsageRollupStore {
     std::uint8_t version = 1;
     std::vector<UsageRollupDay> days;
-    // The sums of days that began twice, because the clock was ahead at first. The log from the
-    // first time has been deleted, so these sums are added to those of the second time.
+    // Sums of days that were sealed too early, because the clock was ahead. The logs behind these
+    // sums have been deleted, so the sums are added to those of the day's new log.
     std::vector<UsageRollupDay> earlier;
 
     static constexpr auto fields = std::tuple{
@@ -31,7 +31,7 @@ struct UsageRollupStore {
     };
 };
 
-// The values in a line of the log that are counted.
+// The values of a log line that the statistics use.
 struct UsageLogRow {
     std::optional<std::string> ts;
     std::optional<std::uint16_t> status;
@@ -77,7 +77,8 @@ class DayCount {
         const auto time = times::parse_rfc3339(row.ts.value_or(""));
         const auto hour = time ? std::optional<std::uint8_t>(time->hour()) : std::nullopt;
         Key key(row.upstream_id, row.model, hour);
-        // Requests may name any number of models. Beyond the limit, count them without their names.
+        // Requests may name any number of models. Beyond the limit, count requests without the
+        // model's name.
         if (lines_.size() >= most_lines_with_model && !places_.contains(key)) {
             std::get<1>(key).reset();
         }
@@ -170,7 +171,7 @@ Usage refresh(const Folders& folders) {
     std::set<std::string> sealed;
     for (const auto& day : store.days) {
         if (!day.sealed) continue;
-        // A sealed day isn't over if the user has travelled west or set the clock back.
+        // A sealed day may not be over yet: the user may have travelled west or set the clock back.
         if (day.date < today) {
             sealed.insert(day.date);
         } else if (!std::ranges::count(logs, day.date, &codex_proxy_log::DailyLog::date)) {
@@ -183,7 +184,7 @@ Usage refresh(const Folders& folders) {
             put(store.days, {date, date < today, count_log(log, lines_of(store.earlier, date))});
             if (date < today) sealed.insert(date);
         } catch (const Failure& failure) {
-            // Keep the day's last sums, and count it again next time.
+            // Keep the day's previous sums. The next call counts the log again.
             log_line("usage of {} can't be counted: {}", date, failure.what());
         }
     }
@@ -191,7 +192,7 @@ Usage refresh(const Folders& folders) {
         store.days.erase(store.days.begin(), store.days.end() - most_days);
 
     try {
-        // Write only changes, because the page calls this every minute.
+        // Write the file only if the sums have changed, because the page calls this every minute.
         const auto text = json::to_text(store);
         if (files::read_if_exists(path) != text) files::write_atomic(path, text);
     } catch (const Failure& failure) {

@@ -46,8 +46,8 @@ struct Usage {
     std::set<std::string> sealed;      // The dates of sealed days. Their logs can be deleted.
 };
 
-// Counts the present log and stores the sums. The caller must hold the lock of `lock_log`. If the
-// stored sums can't be read, throws and leaves them alone.
+// Counts the requests in the log and stores the sums. The caller must hold the lock from
+// `lock_log`. Throws if the stored sums can't be read, and leaves their file unchanged.
 Usage refresh(const Folders& folders);
 
 void add_commands(Commands& commands);

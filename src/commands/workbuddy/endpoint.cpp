@@ -109,7 +109,8 @@ const char* refusal_text(int status) {
     }
 }
 
-// Passes on the message of Korvel's gateway, but never that of another service.
+// Returns the error for WorkBuddy. Its message may come from Korvel's gateway, but never from
+// another service.
 Task<Rejection> refusal_of(http::Stream& response, bool is_gateway) {
     if (!is_gateway) {
         co_return Rejection(response.status, "upstream_rejected", refusal_text(response.status));

@@ -61,7 +61,7 @@ Installation installation() {
             const auto properties = files::read(path / "Contents/Info.plist", most_bytes);
             if (text::is_valid_utf8(properties)) found.version = version_in(properties);
         } catch (const Failure&) {
-            // WorkBuddy is installed, even if its version is unknown.
+            // Ignore the failure: WorkBuddy is installed, even if its version is unknown.
         }
         return found;
     }

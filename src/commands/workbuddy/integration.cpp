@@ -122,8 +122,8 @@ std::vector<T> united(std::vector<T> all, const std::vector<T>& more) {
     return all;
 }
 
-// First notes the old and the new entries in the ledger, so that it knows all of them even if the
-// writing is interrupted.
+// First notes the old and the new entries in the ledger, so that the ledger has all of them even if
+// the writing is interrupted.
 void write_models(const Path& folder, Models models, const std::optional<Ledger>& previous,
                   Ledger ledger) {
     ledger.added_whitelist_ids =
@@ -151,8 +151,8 @@ void write_models(const Path& folder, Models models, const std::optional<Ledger>
     }
 }
 
-// Returns the lock of the folder. The caller holds it until it has read the result, so that no
-// other change comes between.
+// Adds the models. Returns the folder's lock, which the caller holds until it has read the new
+// status, so that no other change happens in between.
 files::Lock apply(App& app, const std::string& owner, const std::string& config_directory,
                   const std::string& revision, std::vector<ModelBinding> models,
                   const Providers& providers) {

@@ -43,7 +43,7 @@ json::Value model_entry(const ModelBinding& binding, const Provider& provider, s
 
 // Replaces our entries in the list by these. If WorkBuddy has a whitelist of models, adds their ids
 // to it. Returns the ids in the whitelist that are ours. Throws a Failure if the user has changed
-// one of our entries, or has an entry with the same id. The document is useless after that.
+// one of our entries, or has an entry with the same id. Don't use the document after a Failure.
 std::vector<std::string> merge(json::Value& document, const Ledger* ledger,
                                const json::Array& entries);
 

@@ -7,8 +7,8 @@
 // The model services that answer WorkBuddy's requests.
 namespace desktop_lib::commands::workbuddy {
 
-// Returns the service with this id, and the key for it. Throws a Failure if this needs a new
-// credential of Korvel's gateway, but the user of `session` is no longer signed in.
+// Returns the service with this id, and the key for it. Throws a Failure if that key has to be
+// requested from Korvel's gateway, but the user of `session` is no longer signed in.
 Task<Provider> resolve_provider(App& app, Active session, std::string provider_id);
 
 // Returns the address for chat completions at a service with this base address.

@@ -17,7 +17,7 @@ bool serves(const Settings& settings, const std::string& owner) {
            !ledger->bindings.empty();
 }
 
-// Sets the user who is signed in from now on. Without `owner`, nobody is.
+// Sets the signed-in user. Without `owner`, no user is signed in.
 Task<void> workbuddy_session(App& app, std::optional<std::string> owner,
                              std::optional<std::string> session) {
     const auto held = co_await command_lock().lock();
@@ -45,7 +45,7 @@ void on_start(App& app) {
     try {
         if (const auto port = settings_at(settings_path(app)).port) hold_port(port);
     } catch (const Failure&) {
-        // The user learns of the failure when signing in.
+        // Ignore the failure: signing in reads the settings again, and reports it.
     }
 }
 

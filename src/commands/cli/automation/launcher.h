@@ -9,7 +9,8 @@ namespace desktop_lib::commands::automation {
 std::string launcher_name();
 
 OwnedFile launcher();
-// The script starts this program with the path of the file that tells how to reach the application.
+// Returns the script's text. The script starts this program with the path of the file that says how
+// to reach the running application.
 std::string launcher_text(const Path& endpoint_file);
 
 bool is_launcher_installed();

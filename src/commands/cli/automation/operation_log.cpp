@@ -19,7 +19,8 @@ constexpr std::chrono::days kept_days(30);
 constexpr std::size_t most_files = 3;
 constexpr std::int64_t most_bytes = 128 << 10;  // Read from the end of each file.
 
-// If the program was killed while writing a line, the next entry must begin on a new one.
+// Returns whether the program was killed while writing the last line. Then the next entry must
+// begin on a new line.
 bool ends_in_a_cut_line(const files::Path& file) {
     std::ifstream stream(file, std::ios::binary);
     return stream.seekg(-1, std::ios::end) && stream.get() != '\n';
@@ -53,7 +54,7 @@ std::vector<DailyLog> logs_within_a_month(const files::Path& folder) {
         try {
             files::remove_file(log.path);
         } catch (const Failure&) {
-            // The next call tries again to delete the file.
+            // Ignore the failure: the next call tries again to delete the file.
         }
         return true;
     });

@@ -16,7 +16,7 @@ class OwnedFile {
  public:
     struct Rules {
         std::vector<std::string> marker_lines;  // The file needs only one of these lines.
-        bool has_own_folder = false;            // If so, the folder may be no link either.
+        bool has_own_folder = false;            // If true, the folder must not be a link either.
         const char *is_link, *is_foreign;       // Messages for the user.
     };
 
@@ -29,7 +29,8 @@ class OwnedFile {
     std::optional<std::string> read() const;
     // Creates or replaces the file, and creates missing folders.
     void write(const std::string& text) const;
-    // Deletes the file if it exists. Also deletes its own folder if that is empty then.
+    // Deletes the file if it exists. Then also deletes its folder, if that contained only this
+    // file.
     void remove() const;
 
  private:

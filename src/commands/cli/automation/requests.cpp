@@ -30,7 +30,8 @@ void give(Reply& reply, json::Value body) {
     reply.given.give();
 }
 
-// Returns the response if the request is refused. Otherwise, the request now waits for the page.
+// Sends the request to the page and adds it to the table of pending requests. If it is refused
+// instead, returns the response for the caller.
 std::optional<Response> enqueue(Control& control, const Request& request,
                                 const std::shared_ptr<Reply>& reply) {
     const auto refusal = control.requests->with([&](auto& requests) -> std::optional<Response> {
@@ -48,7 +49,8 @@ std::optional<Response> enqueue(Control& control, const Request& request,
     return refusal;
 }
 
-// Ends a request that has waited too long. Returns nothing if it is being answered at this moment.
+// Ends a request that has waited too long. Returns nothing if the page is answering it at this
+// moment.
 std::optional<Response> time_out(Control& control, const Request& request) {
     const auto ended =
         control.requests->with([&](auto& requests) { return requests.extract(request.id); });
@@ -115,7 +117,8 @@ void cancel_pending(Control& control, const std::string& reason) {
 
 namespace {
 
-// Returns whether the request is waiting and `test` is true for it. It can't end during the test.
+// Returns whether the request is pending and `test` returns true for it. The request can't end
+// during the test.
 bool pending_and(const std::string& id, bool (*test)(Pending&)) {
     return running().with([&](const auto& control) {
         return control && control->requests->with([&](auto& requests) {

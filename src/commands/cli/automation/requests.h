@@ -8,7 +8,7 @@
 // waits.
 namespace desktop_lib::commands::automation {
 
-// The answer for the command line. Its body is {"result": …} or {"error": …}.
+// A response to the command line. Its body is {"result": …} or {"error": …}.
 struct Response {
     int status = 200;
     json::Value body;

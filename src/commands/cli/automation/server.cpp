@@ -31,7 +31,8 @@ struct Call {
 
 // ---- Authorization
 
-// Refuses web pages too: their requests have an origin, or another host name that leads here.
+// Returns whether the caller has the token and isn't a web page. A web page's request has an
+// origin, or names the host differently.
 bool is_authorized(const Control& control, const http::Headers& headers) {
     return !headers.find("origin") &&
            headers.get("host") == fmt::format("127.0.0.1:{}", control.port.load()) &&
@@ -82,8 +83,8 @@ Task<void> respond_to_call(std::shared_ptr<Control> control, http::Exchange& exc
 std::shared_ptr<Control> begin(App& app) {
     const auto control = std::make_shared<Control>(app, crypto::new_uuid() + crypto::new_uuid(),
                                                    automation::read_logs(app.folders().logs));
-    // An earlier run of the application left these operations unfinished. Nobody knows how they
-    // ended.
+    // An earlier run of the application has left these operations unfinished, so it is unknown how
+    // they ended.
     for (const auto& entry : unfinished_logs(control->recent.copy())) {
         record_entry(*control, entry.id, entry.method, "unknown", entry.task);
     }

@@ -13,7 +13,7 @@ std::string skill_text(const std::string& launcher_name);
 struct SkillInstallation {
     std::vector<Path> installed_paths;
     bool update_available = false;
-    bool conflict = false;  // A file that isn't ours is in the way.
+    bool conflict = false;  // Another file has the skill's path.
 };
 SkillInstallation skill_installation();
 

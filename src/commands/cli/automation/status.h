@@ -54,7 +54,7 @@ struct DesktopCliStatus {
     };
 };
 
-// Both read files, which may block.
+// Both functions read files, so they may block.
 PublicStatus public_status();
 DesktopCliStatus desktop_cli_status(App& app);
 

@@ -13,7 +13,7 @@ std::string start_task(const std::shared_ptr<Control>& control, const json::Valu
 void mark_running(Control& control, const std::string& id);
 void finish_task(Control& control, const std::string& id, const std::string& status,
                  std::optional<std::int32_t> exit_code = {});
-// Records an unknown end for all runs, because nobody watches them any more.
+// Records an unknown end for all runs, because their processes are no longer watched.
 void give_up_tasks(Control& control);
 
 }  // namespace desktop_lib::commands::automation

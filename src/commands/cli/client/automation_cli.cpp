@@ -41,7 +41,7 @@ constexpr auto usage =
 // Longer than the two minutes for which the application waits for its page.
 constexpr std::chrono::seconds call_limit(125);
 
-// Throws if only a part was printed, because the reader would take that for the whole answer.
+// Throws if only a part was printed, because the reader would take that for the whole output.
 void print(const std::string& text) {
     const bool is_whole = std::fwrite(text.data(), 1, text.size(), stdout) == text.size();
     if (!is_whole || std::fflush(stdout) != 0) throw SystemFailure(errno);
@@ -148,8 +148,9 @@ std::set<int> open_descriptors() {
     return numbers;
 }
 
-// Replaces this process by the program. Its id stays the same, so the caller sees Codex's own
-// output and exit status. Returns only if that fails, with the system's reason.
+// Replaces this process by the program. The process id stays the same, so the caller sees Codex's
+// own output and exit status. Returns only if the program can't be started, with the system's
+// reason.
 std::string replace_process(std::string program, Words arguments) {
     std::vector<char*> words = {program.data()};
     for (auto& argument : arguments) words.push_back(argument.data());
@@ -179,7 +180,7 @@ int run_codex(const Application& application, const Words& arguments) {
     try {
         rpc(application, "codex.task.finish", Object{{"id", id}});
     } catch (const Failure&) {
-        // The application also notices by itself when this process ends.
+        // Ignore the failure: the application also notices by itself when this process ends.
     }
     throw Failure(fmt::format("无法启动 Codex CLI: {}", reason));
 }

@@ -14,8 +14,8 @@ namespace desktop_lib::automation_cli {
 
 using Words = std::vector<std::string>;
 
-// Returns the exit status. Throws a Failure that the user can read. If "codex" can be started, it
-// replaces this process.
+// Runs a command and returns its exit status. Throws a Failure that the user can read. After
+// "korvel codex", Codex replaces this process, so this function doesn't return.
 int run(const std::filesystem::path& endpoint_file, const Words& arguments);
 
 // The request to the application that the words after "korvel desktop" describe. The application

@@ -4,7 +4,7 @@
 
 namespace desktop_lib::automation_cli {
 
-// How to reach the running application. It stores this in a file that only the user can read.
+// How to reach the running application, which stores this in a file that only the user can read.
 struct Endpoint {
     std::uint16_t port = 0;
     std::string token;
@@ -15,7 +15,7 @@ struct Endpoint {
     };
 };
 
-// The commands of Codex that the application's log tells apart. It records all others as "CLI".
+// The Codex commands that the application's log distinguishes. It records all others as "CLI".
 inline constexpr std::array logged_codex_commands = {"exec", "resume", "review", "app-server"};
 inline constexpr auto other_codex_command = "CLI";
 

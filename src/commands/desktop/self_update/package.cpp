@@ -63,8 +63,8 @@ class Unpacked {
     z_stream stream_{};
 };
 
-// Compares two ELF files: the first bytes have the mark and the word length, bytes 18 and 19 the
-// processor.
+// Returns whether two ELF files run on the same kind of computer. Their first bytes contain the
+// format and the word length, bytes 18 and 19 the processor.
 bool run_on_same_machine(std::string_view a, std::string_view b) {
     return a.size() >= 20 && b.size() >= 20 && a.substr(0, 5) == b.substr(0, 5) &&
            a.substr(18, 2) == b.substr(18, 2);

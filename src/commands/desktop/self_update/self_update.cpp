@@ -109,7 +109,7 @@ std::vector<std::string> endpoints() {
 }
 
 // Returns the release that the endpoint offers, if it is newer than this program. Doesn't follow
-// redirects, so that the session's token gets nowhere else.
+// redirects, so that no other server gets the session's token.
 Task<std::optional<Release>> fetch_release(std::string endpoint, Token auth_token) {
     http::Request request{
         .url = endpoint, .headers = network_route::client_headers(), .timeout = 30s};
@@ -122,7 +122,8 @@ Task<std::optional<Release>> fetch_release(std::string endpoint, Token auth_toke
     co_return release;
 }
 
-// If no endpoint responds, throws a Failure with the last one's reason.
+// Returns the release that the first endpoint to respond offers, if it is newer than this program.
+// If no endpoint responds, throws a Failure with the reason of the last one.
 Task<std::optional<Release>> find_release(Token auth_token, std::string failure_text) {
     std::string reason;
     for (const auto& endpoint : endpoints()) {
@@ -157,8 +158,8 @@ UpdateStatus cached_update_status(App& app) {
 
 // ---- The download
 
-// Requests the package. It may be on any server, so the request doesn't contain the session's
-// token.
+// Requests the package. The package may be on any server, so the request doesn't contain the
+// session's token.
 Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
     const auto checked = [](const Url& url) {
         if (!deployment::is_private(url)) throw Failure("下载更新失败: 地址无效");

@@ -57,7 +57,7 @@ std::vector<MenuItem> account_items(const std::optional<TrayAccount>& account) {
     };
 }
 
-// Writes the icon to a file, because the desktop's panel needs one.
+// Writes the icon to a file, because the desktop's panel only accepts a path.
 std::filesystem::path picture_file(App& app, const TraySnapshot& snapshot) {
     const auto name = fmt::format("tray-{}{}.png", snapshot.service_active ? "active" : "inactive",
                                   snapshot.update_version ? "-update" : "");
@@ -99,7 +99,8 @@ void select_workspace(App& app, const std::string& id) {
 }
 
 void quit(App& app) {
-    // Without a network the proxy can't start, but Codex may be set up for it already, and wait.
+    // Ask the user only if Codex needs the proxy. That may be so even if the proxy isn't running:
+    // without a network, it can't start, and Codex waits for it.
     if (!codex_http_proxy::is_running() && !codex::relay_currently_applied()) {
         return app.shell().exit(0);
     }

@@ -72,14 +72,15 @@ http::Response send(const http::Client& client, const std::string& key, const Re
     try {
         return client.fetch_now(std::move(sent), most_bytes);
     } catch (const http::RequestError& error) {
-        // The request couldn't be sent at all, for example because of the proxy settings. Don't try
-        // other addresses.
+        // The request couldn't be sent at all, for example because of the proxy settings, so don't
+        // try other addresses.
         if (error.not_begun) throw Failure("团队查询服务初始化失败，请稍后重试。");
         throw;
     }
 }
 
-// Tells the vendor which relay is used now. Nobody waits for this, and it may fail.
+// Reports to the vendor which relay is used now. The caller doesn't wait for this, and failures are
+// ignored.
 Task<void> report(http::Client client, std::string origin, std::string event) {
     const json::Object record{{"code", event},
                               {"kind", "network"},

@@ -8,9 +8,8 @@ namespace desktop_lib::hub_mcp {
 // Returns whether the text looks like a key of the hub.
 bool is_hub_key(std::string_view key);
 
-// Returns the hub's usual address. Codex's configuration contains it, and passes it on to the tool
-// server. The server only checks it: it never sends requests to another address that it finds
-// there.
+// Returns the hub's usual address. Codex's configuration contains it and passes it to the tool
+// server. If the tool server gets another address there, it refuses to work.
 std::string primary_relay();
 
 // Sets the user's key. Only the application calls this; the tool server gets the key from its

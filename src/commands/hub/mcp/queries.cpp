@@ -185,7 +185,7 @@ std::string answer_later(const std::string& id) {
             {.method = Method::put, .path = fmt::format("hub/query/{}/notify", id)});
         subscribed = response.ok() && json::try_parse(response.body);
     } catch (const Failure&) {
-        // The text below then tells the agent to ask for the result itself.
+        // Ignore the failure: the text below then tells the agent to ask for the result itself.
     }
     const auto* text = subscribed
                            ? "团队资料仍在分析，本次查询已转为异步。您可以继续当前工作；完成后 "

@@ -27,7 +27,7 @@ class Relays {
 
     // The functions that send requests and reports. Tests replace them.
     struct Sender {
-        // Throws http::RequestError if there was no response.
+        // Sends a request to a relay. Throws http::RequestError if there was no response.
         std::function<http::Response(const Request&, Relay)> send;
         // Reports a change of the relay to the vendor.
         std::function<void(Relay now, const std::string& event)> report;

@@ -83,7 +83,8 @@ std::string ask_teammate(const Value& arguments) {
     return submit_query(source.id, arguments["question"].text(), wait_of(arguments, 30));
 }
 
-// Check the id, because it becomes a part of a URL.
+// Returns whether this is a valid id. Other texts must be refused, because the id becomes a part of
+// a URL.
 bool is_query_id(std::string_view id) {
     return id.size() == 36 && id.find_first_not_of("0123456789abcdefABCDEF-") == id.npos;
 }
@@ -169,7 +170,8 @@ void serve(std::istream& input, std::ostream& output) {
 }  // namespace
 
 void run_stdio() {
-    // If the client has gone, let writing fail, instead of ending the program by a signal.
+    // Ignore SIGPIPE, so that writing fails if the client has gone. Otherwise, the signal would
+    // kill this process.
     std::signal(SIGPIPE, SIG_IGN);
     std::ios::sync_with_stdio(false);
     commands::network_proxy::load_environment();

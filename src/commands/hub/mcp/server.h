@@ -4,9 +4,9 @@
 
 #include "base/json/json.h"
 
-// The tools with which an agent asks the user's teammates. They are a server of the Model Context
-// Protocol (MCP): Codex starts it, and exchanges JSON messages with it over its standard input and
-// output, one on each line.
+// The tools with which an agent asks questions to the user's team. They are a server of the Model
+// Context Protocol (MCP). Codex starts this server, and exchanges JSON messages with it over
+// standard input and output, one on each line.
 namespace desktop_lib::hub_mcp {
 
 // Answers one message after the other until the input ends.

@@ -6,13 +6,13 @@
 // Decides how requests leave this computer: directly, or through the system's proxy.
 namespace desktop_lib::commands::network_proxy {
 
-// Creates the settings file if it is missing, and saves the environment for
+// Creates the settings file if it is missing, and saves the environment's proxy variables for
 // `load_environment`. Never throws.
 void on_start(App& app);
 
-// Sets the environment variables that name proxies, as the application has them. For our programs
-// that other programs start, as Codex does with the team's tools: they don't inherit these
-// variables. Never throws.
+// Sets the environment variables that name proxies, such as HTTP_PROXY, to the values that the
+// application has saved. Call this in processes of ours that another program starts, such as the
+// team's tools, which Codex starts: they don't inherit these variables. Never throws.
 void load_environment();
 
 // Returns the options for clients that send requests to other computers. The proxy is chosen anew

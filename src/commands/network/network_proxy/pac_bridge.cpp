@@ -37,9 +37,10 @@ constexpr auto no_script = "what lies at the proxy script's address is no script
 
 }  // namespace
 
-// Returns the script, which is read again after ten minutes. If that fails, as it does outside of
-// the office, the old script stays in use. A page in its place, such as the login page of a guest
-// network, is read only once a minute.
+// Returns the proxy script, and reads it again if it is older than ten minutes. If that fails, for
+// example because the user has left the office, the old script stays in use. If the address returns
+// something else than a script, such as the login page of a guest network, tries again after a
+// minute.
 Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
     const auto held = co_await mutex_.lock();
     const auto url = script_url_();

@@ -25,7 +25,7 @@ class PacBridge {
  private:
     struct Loaded {
         std::string url;
-        std::shared_ptr<PacScript> script;  // Null if the file at `url` is no script.
+        std::shared_ptr<PacScript> script;  // Null if the file at `url` isn't a script.
         times::Steady good_until;
     };
 
@@ -33,15 +33,15 @@ class PacBridge {
     Task<bool> serve_by_script(http::Exchange& exchange);
     Task<std::vector<http::ProxyChoice>> proxies_for(std::string url);
     Task<std::shared_ptr<PacScript>> current_script();
-    // Moves proxies that didn't respond lately to the end.
+    // Moves proxies that haven't responded recently to the end.
     void sort(std::vector<http::ProxyChoice>& proxies);
 
     const std::function<std::string()> script_url_;
     const std::string user_;  // "korvel:PASSWORD"
     TaskMutex mutex_;
     Loaded loaded_;  // Guarded by `mutex_`.
-    Guarded<std::map<std::string, times::Steady>>
-        unresponsive_;  // Time of each proxy's last timeout.
+    // The time of each proxy's last timeout.
+    Guarded<std::map<std::string, times::Steady>> unresponsive_;
     http::Server server_;
 };
 

@@ -125,8 +125,8 @@ struct PacScript::Engine {
         void operator()(const OpaqueJSContextGroup* group) const { JSContextGroupRelease(group); }
         void operator()(OpaqueJSContext* context) const { JSGlobalContextRelease(context); }
     };
-    // These members release their objects even if the constructor throws, as it does when the
-    // source is no script.
+    // These members release their objects even if the constructor throws, as it does if the source
+    // isn't a valid script.
     const std::unique_ptr<const OpaqueJSContextGroup, Release> owned_group{JSContextGroupCreate()};
     const std::unique_ptr<OpaqueJSContext, Release> owned_context{
         JSGlobalContextCreateInGroup(owned_group.get(), nullptr)};
@@ -185,7 +185,7 @@ std::vector<http::ProxyChoice> PacScript::proxies_for(const std::string& url,
     const auto answer = JSObjectCallAsFunction(context, JSValueToObject(context, function, nullptr),
                                                nullptr, 2, arguments, &exception);
     engine->check(exception);
-    if (JSValueIsNull(context, answer)) return {{}};  // Another way to say "DIRECT".
+    if (JSValueIsNull(context, answer)) return {{}};  // Some scripts return null for "DIRECT".
     auto choices = read_answer(text_of(context, answer));
     if (choices.empty()) throw Failure("the system's proxy script names no proxy");
     return choices;

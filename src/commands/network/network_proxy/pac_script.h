@@ -10,12 +10,12 @@
 
 namespace desktop_lib::commands::network_proxy {
 
-// A proxy auto-configuration script, which names the proxies for an address. It is code from
-// outside: it may compute for at most a second for each address, and can do nothing but look up
-// names. Callable from any thread. Blocks.
+// A proxy auto-configuration script, which names the proxies for an address. The script is
+// untrusted code: it may compute for at most a second for each address, and can do nothing but look
+// up names. Callable from any thread. Blocks.
 class PacScript {
  public:
-    // Throws a Failure if the source is no script.
+    // Throws a Failure if the source isn't a valid script.
     explicit PacScript(const std::string& source);
     ~PacScript();
 

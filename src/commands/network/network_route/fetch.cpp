@@ -91,7 +91,7 @@ Task<FetchedResponse> fetch_on_route(std::string url, std::string method,
     const auto route = use_active_route ? request_route() : std::nullopt;
     auto target = Url::parse(url);
     if (target && route) target = with_origin(*target, route->origin);
-    // Refuse addresses where others could read the session's token.
+    // Refuse unencrypted addresses, where others in the network could read the session's token.
     if (!target || !deployment::is_private(*target)) fail("other", route);
 
     http::Request request{

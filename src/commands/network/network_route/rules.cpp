@@ -80,8 +80,8 @@ void check_catalog(const RouteCatalog& catalog) {
     require(std::ranges::count(catalog.routes, true, &RouteEntry::primary) == 1);
 }
 
-// Doesn't compare the user's routes with the catalog's: a newer catalog may contain an address that
-// the user has added before.
+// Accepts routes of the user's that are also in the catalog, because a newer catalog may contain an
+// address that the user has added before.
 void check_preferences(const RoutePreferences& preferences) {
     check_catalog(preferences.catalog);
     require(preferences.custom.size() <= 20);

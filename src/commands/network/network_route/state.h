@@ -12,7 +12,7 @@ struct SharedState {
     std::uint64_t revision = 0;
     std::optional<RoutePreferences> preferences;
 
-    std::map<std::string, std::uint8_t> failures;  // In a row, by origin. Not saved.
+    std::map<std::string, std::uint8_t> failures;  // Consecutive failures, by origin. Not saved.
 
     bool is_at(const RouteToken& route) const {
         return origin == route.origin && revision == route.revision;

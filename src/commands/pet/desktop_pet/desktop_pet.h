@@ -14,8 +14,8 @@ bool enabled(App& app);
 inline constexpr auto overlay_label = "pet-overlay";
 inline constexpr auto friendly_error = "无法更新桌面宠物，请稍后重试。";
 
-// Options for a hidden window without a frame, which stays above all others and never gets the
-// keyboard focus.
+// Returns the options for a hidden window without a frame, which stays above all others and never
+// gets the keyboard focus.
 shell::WindowOptions floating_window(std::string label, std::string title, std::string page,
                                      shell::Size size);
 
@@ -23,11 +23,12 @@ shell::WindowOptions floating_window(std::string label, std::string title, std::
 // pet.
 shell::Window& ensure_pet_window(App& app);
 
-// Called when the user closes a window through the desktop. If it is the pet's, the pet is switched
-// off.
+// Called when the user closes a window through the desktop. Switches the pet off if this is the
+// pet's window.
 void on_close_requested(App& app, const std::string& window);
 void on_moved(App& app, const std::string& window, shell::Position position);
-// Called when monitors have changed, since the pet's position may have gone or come back.
+// Called when monitors have changed. Moves the pet, because its saved position may have become
+// invisible, or visible again.
 void on_monitors_changed(App& app);
 
 void on_start(App& app);

@@ -30,8 +30,8 @@ struct TaskPanelGeometry {
 // Returns the position of the panel's upper left corner, below or above the pet.
 Position panel_position(bool below, Position pet, const TaskPanelGeometry& geometry);
 
-// Returns whether the panel belongs below the pet. It keeps its present side if that has room, and
-// otherwise gets the larger one.
+// Returns whether the panel belongs below the pet. The panel keeps its present side if it fits
+// there. Otherwise, it changes to the side with more room.
 bool belongs_below(bool below, Position pet, const TaskPanelGeometry& geometry);
 
 }  // namespace desktop_lib::commands::desktop_pet

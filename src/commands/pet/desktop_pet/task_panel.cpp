@@ -19,7 +19,7 @@ constexpr std::size_t shown_at_first = 3;
 
 // The state of the task panel. Only for use on the window's thread, like the windows themselves.
 struct TaskPanelRuntime {
-    DesktopPetTaskPanelSnapshot panel;  // `snapshot` adds `compact`.
+    DesktopPetTaskPanelSnapshot panel;  // Without `compact`, which `snapshot` adds.
     bool shown = false;
     std::optional<TaskPanelGeometry> geometry;  // The measures of the last layout.
 

@@ -54,8 +54,8 @@ std::string project_name_for_cwd(const std::string& cwd, const std::vector<Proje
     return trimmed.empty() ? other_tasks : std::string(trimmed);
 }
 
-// Opens Codex's database, but only for reading. Returns nothing if SQLite would misunderstand the
-// path.
+// Opens Codex's database, but only for reading. Returns nothing if the path contains "?" or "#",
+// which have a special meaning for SQLite.
 std::optional<sqlite::Database> open(const path& database) {
     if (!text::is_valid_utf8(database.native()) ||
         database.native().find_first_of("?#") != std::string::npos) {
@@ -109,8 +109,8 @@ void read_titles(const path& file, const std::vector<ProjectRoot>& projects,
     }
 }
 
-// Returns the titles of Codex's threads. Never fails, since the page has a title for tasks without
-// one.
+// Returns the titles of Codex's threads. Never fails: the page has a general title for tasks whose
+// title is missing.
 std::vector<DesktopPetThreadTitle> task_titles(const std::optional<std::string>& thread_id) {
     std::vector<DesktopPetThreadTitle> titles;
     try {

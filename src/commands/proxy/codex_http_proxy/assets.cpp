@@ -66,8 +66,8 @@ std::string image_type(std::string_view first_bytes) {
     return "";
 }
 
-// Finds the assets in a request. They point into its text, or into `decoded_` if that text has
-// escape sequences.
+// Finds the assets in a request. Each asset's `base64` points into the request's text, or into
+// `decoded_` if that text has escape sequences.
 class AssetFinder {
  public:
     explicit AssetFinder(const json::Outline& body) {
@@ -195,7 +195,7 @@ std::uint64_t creation_ms(std::string_view url) {
 
 struct Upload {
     std::optional<StoredAsset> stored = std::nullopt;  // Nothing if the upload failed.
-    bool rate_limited = false;                         // No more uploads for now.
+    bool rate_limited = false;  // The service accepts no more uploads for now.
 };
 
 Task<Upload> store(const http::Client& client, const ProxyUpstreamConfig& upstream,

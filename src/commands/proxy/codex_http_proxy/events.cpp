@@ -143,8 +143,8 @@ void EndEventGuard::end() {
     if (std::exchange(ended_, true)) return;
     --stats_.requests_active;
     known.dur_ms = age_ms();
-    // Without a status or a failure, the client has left. If it has left during an outage, keep
-    // that failure.
+    // If there is neither a status nor a failure, the client has left. If the client has left
+    // during an outage, report the outage's failure instead.
     if (!known.status && !known.failure) known.failure = ProxyFailure::client_aborted;
     auto end = answered ? std::move(known) : early_end(known);
     end.kind = ProxyEventKind::end;

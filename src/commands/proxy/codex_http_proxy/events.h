@@ -10,11 +10,11 @@
 // Tells the page and the request log about the requests that pass through the proxy.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// A message of Korvel's service about the account or the model.
+// A message from Korvel's service about the account or the model.
 struct ProxyGateEvent {
     std::string code;
     std::optional<std::string> request_id;
-    std::optional<std::string> from_model, to_model;  // Set if another model has answered.
+    std::optional<std::string> from_model, to_model;  // Set if the service has used another model.
 
     static constexpr auto fields = std::tuple{
         json::required("code", &ProxyGateEvent::code),
@@ -30,19 +30,19 @@ inline constexpr Event<ProxyGateEvent> gate_event{"codex-proxy-gate"};
 inline constexpr Event<> catalog_refresh_due{"codex-catalog-refresh-due"};
 
 // Passes events to the page and to the log, and keeps the newest ones for the page. Each start of
-// the proxy makes a new one. Callable from any thread.
+// the proxy creates a new sink. Callable from any thread.
 class EventSink {
  public:
-    // In tests, `app` may be null. Then no page gets the events.
+    // In tests, `app` may be null. Then the events reach no page.
     explicit EventSink(App* app, EventLog log = {});
 
-    // For "start" and "end" events.
+    // Reports a "start" or "end" event, and keeps it for `recent`.
     void emit(ProxyEvent event);
-    // For all other events, which are neither kept nor logged.
+    // Reports any other event. These are neither kept nor logged.
     void show(const ProxyEvent& event) const;
     void emit_gate(const ProxyGateEvent& event) const;
 
-    // Newest first.
+    // Returns the newest "start" and "end" events, the latest first.
     std::vector<ProxyEvent> recent() const;
 
     App* app() const { return app_; }
@@ -82,8 +82,8 @@ class EndEventGuard {
 
     // Everything that is known about the request so far.
     ProxyEvent known;
-    // Whether the head of the response has arrived. Only then, the "end" event has all measured
-    // values.
+    // Whether the head of the response has arrived. Only then does the "end" event contain all
+    // measured values.
     bool answered = false;
 
     EventSink& sink;
@@ -96,7 +96,7 @@ class EndEventGuard {
 
 std::uint64_t ms_since(times::Steady start);
 
-// A command of the page.
+// Returns the newest events, for the page.
 std::vector<ProxyEvent> codex_proxy_recent_events();
 
 // Returns the cause of the newest failure, for messages that tell the user why something doesn't

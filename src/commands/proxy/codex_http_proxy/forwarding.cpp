@@ -26,7 +26,7 @@ struct Destination {
     ProxyUpstreamConfig upstream;
     bool is_relay_service = false;  // If false, this is Korvel's service.
     std::optional<network_route::RouteToken> route = std::nullopt;  // To Korvel's service.
-    std::optional<std::string> model;                               // To be written into the body.
+    std::optional<std::string> model;  // The name to write into the body.
 };
 
 std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
@@ -92,8 +92,8 @@ http::Body with_model(const IncomingRequest& request, const Content& content,
     return http::body_of(json.write_sorted({{json.root()["model"], json::quoted(model)}}));
 }
 
-// Returns whether a header isn't forwarded: it is about the connection to Codex, or the proxy
-// writes its own.
+// Returns whether a header is not forwarded, because it concerns only the connection to Codex, or
+// because the proxy sends its own value.
 bool stays_here(std::string_view name) {
     constexpr std::string_view names[] = {
         "te",
@@ -163,8 +163,8 @@ struct Outgoing {
     // The body for the default upstream, in case the chosen upstream can't serve the request. Null
     // if there is no second attempt.
     http::Body second_try;
-    // The body of a request to a model, in case the service refuses sealed items in it. Null for
-    // other requests.
+    // The body of a request to a model, to send it again if the service refuses encrypted items in
+    // it. Null for other requests.
     http::Body conversation;
     deepseek_compaction::Prepared compaction;
 };
@@ -184,12 +184,13 @@ Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
                                                 const Destination& destination,
                                                 std::string_view model, const Content& before_model,
                                                 Outgoing& outgoing) {
-    // A compressed body can't be searched.
+    // A compressed body can't be searched, so forward it as it is.
     if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
     const auto service = compacting_service(destination, model);
     const auto* known = before_model.json ? &*before_model.json : nullptr;
     try {
-        // If the outline is known, the body is usually only searched, which is fast.
+        // If the outline is known, the body is usually only searched. That is fast enough for this
+        // thread.
         const bool is_quick = known && service != deepseek_compaction::Service::deepseek;
         outgoing.compaction = co_await work_on(is_quick ? 0 : outgoing.body->size(), [&] {
             return deepseek_compaction::prepare(*outgoing.body, service, known);
@@ -273,8 +274,8 @@ Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     }
 }
 
-// Returns a code for the error. The page uses it to explain the failure, and the network route to
-// count it.
+// Returns what kind of failure this is. The page explains it to the user, and the network route
+// counts it.
 ProxyFailure classify_send_failure(const http::RequestError& error) {
     using enum ProxyFailure;
     if (error.timed_out) return net_timeout;
@@ -284,7 +285,7 @@ ProxyFailure classify_send_failure(const http::RequestError& error) {
     return net_unreachable;
 }
 
-// Handles a request that has passed the gate.
+// Handles a request that `admit` has accepted.
 Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request);
 
 // Sends the request again, to the default upstream. It counts as a new request.
@@ -348,7 +349,7 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
     if (outgoing->conversation &&
         co_await learn_from_refusal(proxy, request.turn, destination.upstream.api_key,
                                     outgoing->conversation, *response)) {
-        // Send it again. `prepare` now replaces the items that the service has refused.
+        // Send the request again: `prepare` now replaces the items that the service has refused.
         response->reset();
         known.encoding = std::nullopt;
         co_await take_body(request, std::move(outgoing->conversation));
@@ -384,7 +385,7 @@ Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
         co_return co_await refuse(request.exchange, destination.error());
     }
     request.known.model = stat_model_name(destination->model ? destination->model : request.model);
-    // Copy `request.known`: during an outage, the request needs its own to choose a destination
+    // Copy `request.known` instead of moving it: during an outage, `choose_destination` uses it
     // again.
     EndEventGuard running(proxy.sink, proxy.stats, request.known);
     co_await send_and_respond(proxy, request, *destination, running);

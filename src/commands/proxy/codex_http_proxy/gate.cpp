@@ -24,7 +24,7 @@ std::optional<Refusal> refusal_by_head(const ProxyShared& proxy, const http::Exc
         return Refusal{401, "invalid_local_token",
                        "本地代理令牌校验失败，请在桌面端重新启用代理模式"};
     }
-    // With this request, Codex tries to open a WebSocket.
+    // With this request, Codex tries to open a WebSocket. After the refusal, it uses HTTP.
     if (exchange.method() == "GET" && is_responses_path(exchange.path())) {
         return Refusal{426, "http_transport_required", "当前连接使用 HTTP，请重新建立请求。"};
     }

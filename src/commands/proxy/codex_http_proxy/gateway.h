@@ -17,7 +17,7 @@ struct ProxyShared;
 
 // What the gateway can do. Everything is false if it doesn't answer.
 struct GatewayCaps {
-    std::string probed_base;  // The gateway's address, for which this is valid.
+    std::string probed_base;  // The address of the gateway that these values describe.
     times::Steady probed_at;
     bool probe_ok = false;
     bool zstd = false;  // It accepts compressed requests.

@@ -19,7 +19,7 @@ class Meter {
     // How many bytes are kept from the end of a piece: enough for a mark and the number after it.
     static constexpr std::size_t tail_size = 64;
 
-    // A part of the response. What comes before `old` was searched with earlier pieces.
+    // A part of the response. The text before position `old` has already been searched.
     struct Window {
         std::string_view text;
         std::size_t old;
@@ -35,8 +35,8 @@ class Meter {
     std::size_t tail_length_ = 0;
 
     std::optional<std::uint64_t> input_tokens_, cached_tokens_, output_tokens_;
-    // The number of events with text or reasoning. It stands for the number of tokens until the
-    // service reports that. An event counts once its line has ended.
+    // The number of events with text or reasoning. This is the estimated number of tokens until the
+    // service reports the real one. An event counts once its line has ended.
     std::uint64_t deltas_ = 0, waiting_deltas_ = 0;
     std::size_t lines_end_ = 0;  // The end of the last complete line in the piece.
 

@@ -96,8 +96,8 @@ std::string boundary_of(const http::Headers& headers) {
     return *boundary;
 }
 
-// Reads the parts of a form one after the other. If the form is invalid, the body hasn't arrived
-// completely, and this throws.
+// Reads the parts of a form one after the other. Throws a Failure if the form is malformed, which
+// usually means that a part of the body is missing.
 class Reader {
  public:
     Reader(std::string_view body, std::string_view boundary)
@@ -118,8 +118,8 @@ class Reader {
         while (rest_.starts_with(' ') || rest_.starts_with('\t')) rest_.remove_prefix(1);
         if (!rest_.starts_with("\r\n")) fail();
 
-        // Take the line break before the headers together with them, because there may be no
-        // headers.
+        // `head` begins with the line break before the first header. Don't skip that earlier: if
+        // there are no headers, it belongs to the empty line that ends them.
         auto head = take_until("\r\n\r\n");
         Part part;
         bool named = false;

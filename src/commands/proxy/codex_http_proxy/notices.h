@@ -10,8 +10,8 @@
 // header, others are errors in the body, such as a refusal because of a thread's content.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// Decides whether the user has to be told about a code. Each start of the proxy makes a new one.
-// Callable from any thread.
+// Decides whether to tell the user about a message from Korvel's service, by its code (such as
+// "cyber_policy"). Each start of the proxy creates a new object. Callable from any thread.
 class GateNotice {
  public:
     // Returns whether to tell the user about the code now.
@@ -50,7 +50,7 @@ class RiskScanner {
 
     const int status_;
     const bool is_event_stream_;
-    std::string collected_;  // The beginning of an event, or of the body.
+    std::string collected_;  // The incomplete event or body so far.
     bool abandoned_ = false;
     bool at_line_start_ = true;
     bool failed_ = false, succeeded_ = false, done_ = false;

@@ -6,7 +6,7 @@
 // What the paths of Codex's requests mean, and how they are joined to an upstream's address.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// Ignores slashes at the end of the path.
+// Returns whether the path has one of these endings. Ignores slashes at the end of the path.
 bool path_ends_with(std::string_view path, std::initializer_list<std::string_view> endings);
 bool is_responses_path(std::string_view path);
 bool is_search_path(std::string_view path);

@@ -15,7 +15,8 @@ struct Refusal {
 };
 Task<void> refuse(http::Exchange& exchange, Refusal refusal);
 
-// For requests that are too large. Codex shows the message, which advises to begin a new thread.
+// Returns the refusal of a request that is too large. Its message, which Codex shows, advises the
+// user to begin a new thread.
 Refusal too_large(ProxyFailure failure);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

@@ -34,7 +34,8 @@ std::vector<json::Outline::Change> RefusedItems::changes_for(const std::string& 
                                                              const json::Outline& request) const {
     std::vector<json::Outline::Change> changes;
     for (const auto& item : request.root()["input"].items()) {
-        // Usually nothing was refused. Then save the time: long threads have thousands of items.
+        // Usually no item was ever refused. Then skip `name_of`, because long threads have
+        // thousands of items.
         const auto refused =
             readable_.empty() ? readable_.end() : readable_.find(name_of(key, item));
         if (refused != readable_.end()) {
@@ -56,25 +57,25 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
             if (codex_rollout::is_compact_form(item) != compact_forms) continue;
             auto readable = codex_rollout::readable(item, answers);
             if (!readable) continue;
-            // If another request has added the item meanwhile, this keeps that entry.
+            // If another request has added the item meanwhile, `emplace` keeps that entry.
             readable_.emplace(name_of(key, item), std::move(*readable));
             any = true;
         }
         return any;
     };
-    // Replace compact forms only if the service refuses the request without the other items, too:
-    // their content is nowhere else, and the service may have made them itself.
+    // Replace compact forms only if the service refuses the request even without the other items: a
+    // compact form's content is nowhere else, and the service may have made it itself.
     return take(false) || take(true);
 }
 
 namespace {
 
-// Returns whether an error is about sealed items. These are the words of services that can't read
-// an item, don't know its type, or look for it among their stored items. Some relay services pass
-// on only the sentence, without its code.
+// Returns whether an error is about encrypted items. Services use these words if they can't read an
+// item, don't know its type, or look for it among their stored items. Search the whole text,
+// because some relay services pass on the message without its error code.
 bool is_about_items(int status, std::string_view body) {
     constexpr std::string_view words[] = {"encrypted_content", "encrypted content", "Item with id"};
-    // With a temporary error, a service may mention a "compaction" that has nothing to do with it.
+    // The message of a temporary error may mention a "compaction" for other reasons.
     const bool is_passing = status >= 500 || status == 429;
     return std::ranges::any_of(words, [&](auto word) { return body.contains(word); }) ||
            (!is_passing && body.contains("compaction"));
@@ -89,7 +90,7 @@ std::deque<std::string> answers_before_compaction(const std::optional<std::strin
             "select rollout_path from threads where id = ?1", {*thread_id});
         return codex_rollout::history_of(rollout.value_or("")).answers_before;
     } catch (const Failure&) {
-        // The replacement then only says that something is missing.
+        // Ignore the failure: the replacement then only says that something is missing.
         return {};
     }
 }

@@ -5,20 +5,21 @@
 #include "commands/proxy/codex_http_proxy/request.h"
 #include "net/http_client.h"
 
-// When a thread goes on with another service, that service refuses sealed items of the last one
-// (see sealed_items.h). Codex sends them again with every request, so the proxy remembers and
-// replaces them.
+// When a thread continues with another service, that service refuses items that only the previous
+// one can decrypt (see sealed_items.h). Codex sends these items with every request, so the proxy
+// remembers them and replaces them by readable ones.
 namespace desktop_lib::commands::codex_http_proxy {
 
 // The items that services have refused since the proxy started, and what replaces them.
 class RefusedItems {
  public:
     // Returns the replacements for items in this request that the service has refused before. `key`
-    // is the service's API key: with another account, it can't read its own items either.
+    // is the service's API key, because a service can't even decrypt its own items if they belong
+    // to another account.
     std::vector<json::Outline::Change> changes_for(const std::string& key,
                                                    const json::Outline& request) const;
     // Remembers the items because of which the service may have refused this request. Returns false
-    // if there are none. `answers` are as in codex_rollout::readable.
+    // if there are none. For `answers`, see codex_rollout::readable.
     bool learn(const std::string& key, const json::Outline& request,
                const std::deque<std::string>& answers);
 
@@ -29,8 +30,8 @@ class RefusedItems {
 // Replaces the items in a request that the service is known to refuse.
 Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& conversation);
 
-// Returns whether the service has refused the request because of sealed items that can be replaced
-// now. Then the request can be sent again.
+// Returns whether the service has refused the request because of encrypted items that
+// `make_readable` can replace from now on. If so, the caller should send the request again.
 Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
                               const http::Body& conversation,
                               std::unique_ptr<http::Stream>& response);

@@ -24,7 +24,7 @@ http::Request small_request(const CodexProxyStatus& proxy, std::string_view mode
             .url = fmt::format("http://127.0.0.1:{}/v1/responses", *proxy.port),
             .headers = {{"authorization", "Bearer " + *proxy.local_token},
                         {"content-type", "application/json"},
-                        // Otherwise, the desktop pet would show the request as a task.
+                        // Without this header, the desktop pet would show the request as a task.
                         {"x-codex-turn-metadata", R"({"request_kind":"prewarm"})"}},
             .body = http::body_of(json::write(body)),
             .connect_timeout = 5s,

@@ -7,7 +7,8 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 using namespace korvel;
 
-// The result of a small test request, which goes through the proxy to the model, as Codex's do.
+// The result of a small test request, which goes through the proxy to the model, as Codex's
+// requests do.
 struct ProxyProbeResult {
     bool proxy_running = false;
     bool local_unreachable = false;  // The proxy didn't respond.
@@ -30,7 +31,7 @@ struct ProxyProbeResult {
     };
 };
 
-// A command of the page. Sends the test request.
+// Sends the test request, for the page.
 Task<ProxyProbeResult> probe_relay_via_proxy(std::string model);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

@@ -7,7 +7,7 @@
 #include "commands/proxy/codex_http_proxy/visible_header.h"
 #include "net/http_server.h"
 
-// A request of Codex as all stages of the proxy know it.
+// A request from Codex, in the form that all stages of the proxy use.
 namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
@@ -35,7 +35,7 @@ struct IncomingRequest {
 
     Content content;
     std::optional<multipart::Form> form;
-    std::optional<std::string> model;  // The one that the body names.
+    std::optional<std::string> model;  // The model's name in the body.
 
     // Whether this is the second attempt: a relay service couldn't serve the request, so it goes to
     // Korvel's service now.
@@ -45,14 +45,14 @@ struct IncomingRequest {
 // Returns the name under which statistics count the model.
 std::optional<std::string> stat_model_name(const std::optional<std::string>& model);
 
-// Returns a new request with its own number and what its head says.
+// Returns a new request with its own number and the values from its headers.
 IncomingRequest describe(ProxyShared& proxy, http::Exchange& exchange);
 // Adds the body to the request and reads the values in it. Throws a Failure with a sentence for the
 // user if it is an invalid form.
 Task<void> take_body(IncomingRequest& request, http::Body body);
 
-// Runs `work` on a body of this size. If the body is large, does so on another thread, because the
-// worker's other responses would have to wait.
+// Runs `work`, which processes a body of this size. If the body is large, uses another thread,
+// because the worker's other responses would have to wait.
 template <class F>
 Task<std::invoke_result_t<F>> work_on(std::size_t size, F work) {
     if (size < (1 << 20)) co_return work();

@@ -27,7 +27,7 @@ http::Headers response_headers(const http::Headers& received) {
 }
 
 // Reads what the headers of Korvel's service say about the account, and tells the page. Returns an
-// object that looks for the same in the response's body.
+// object that finds such messages in the response's body, too.
 RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known,
                                 const http::Stream& response) {
     const auto code = visible_header(response.headers, "x-korvel-gate");

@@ -92,8 +92,8 @@ const SessionRoutes::RouteKey* SessionRoutes::find(const std::string& key) const
 
 namespace {
 
-// Remembers the route of the request's thread and turn. Only a turn of the user's brings a thread
-// back to the default upstream, other requests such as compactions don't.
+// Remembers the route of the request's thread and turn. Only a turn that the user has begun returns
+// a thread to the default upstream. Other requests, such as compactions, don't.
 void remember_route(SessionRoutes& sessions, const IncomingRequest& request, bool matched) {
     const bool is_turn = request.turn.request_kind == "turn";
     SessionRoutes::RouteKey route;

@@ -6,8 +6,8 @@
 #include "commands/proxy/codex_http_proxy/upstreams.h"
 #include "net/http.h"
 
-// Chooses the upstream of a request. A thread may use several. Requests for pictures and searches
-// name no catalog route, so they go to the upstream that their thread used last.
+// Chooses the upstream of a request. A thread may use several upstreams. Requests for pictures and
+// searches name no catalog route, so they go to the upstream that their thread used last.
 namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
@@ -51,17 +51,18 @@ class SessionRoutes {
 struct RouteDecision {
     enum class Kind {
         none,          // No special rule.
-        session,       // As for the thread's last request to a model.
-        image_turn,    // As for the turn that needs the picture.
-        unassociated,  // A picture or search for an unknown thread or turn.
+        session,       // Use the upstream of the thread's last request to a model.
+        image_turn,    // Use the upstream of the turn that needs the picture.
+        unassociated,  // Use the default upstream, because the thread or turn is unknown.
         unavailable,
     };
     Kind kind = Kind::none;
-    std::optional<ProxyUpstreamConfig> upstream = std::nullopt;  // Nothing for the default one.
+    std::optional<ProxyUpstreamConfig> upstream = std::nullopt;  // Nothing: the default upstream.
     std::string message = {};                                    // Why no upstream is available.
 };
 
-// Looks up the route of a picture or search. Remembers the route of a request to a model.
+// Decides where a request for a picture or a search goes. Remembers the route of each request to a
+// model for that.
 RouteDecision resolve_route(ProxyShared& proxy, const IncomingRequest& request,
                             const std::optional<CatalogMatch>& match);
 

@@ -78,7 +78,7 @@ TEST_CASE("a request goes to the service of its model, a tool request where its 
         {image, "img", image_of("u2"), "own img" + unassociated},
         {image, "img", nobody, "own img" + unassociated},
         {image, "k--img", nobody, "K img "},
-        // Only a turn of the user's changes the route of a thread.
+        // This request isn't a turn, so it doesn't change the route of its thread.
         {responses, "gpt", turn("t1", "u3", "compaction"), "own gpt "},
         {image, "img", t1, "K img "},
         {image, "img", image_of("u3"), "own img" + unassociated},

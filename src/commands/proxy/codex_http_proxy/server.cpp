@@ -54,9 +54,9 @@ void check_port_owner(std::uint16_t port) {
     if (is_taken_by_other_user(port)) port_was_taken = true;
 }
 
-// The port and token that Codex knows. It reads them at its start and keeps them as long as it
-// runs, so they must stay the same when the proxy restarts. They are kept here, because switching
-// the service off removes them from Codex's files.
+// The port and token that Codex knows. Codex reads them at its start and keeps them as long as it
+// runs, so they must stay the same when the proxy restarts. We store them in a file of our own,
+// because switching the service off removes them from Codex's files.
 struct KnownToCodex {
     std::uint16_t port = 0;
     std::string token;
@@ -124,8 +124,8 @@ http::Handler routes(std::shared_ptr<ProxyShared> proxy) {
     return router;
 }
 
-// Tries the port three times, because another program may be about to release it, and Codex is set
-// up for this one. Then takes any free port.
+// Listens at this port, for which Codex is set up, or else at any free one. Tries this port three
+// times first, because another program may be about to release it.
 std::unique_ptr<http::Server> listen(std::uint16_t port, const http::Handler& handler) {
     const auto try_port = [&](std::uint16_t port) {
         return std::make_unique<http::Server>(

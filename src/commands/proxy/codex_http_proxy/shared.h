@@ -13,7 +13,7 @@
 namespace desktop_lib::commands::codex_http_proxy {
 
 // What all requests share while the proxy runs. Callable from any thread. Code that needs several
-// of the locks has to take them in the order of these members.
+// `Guarded` members at once must lock them in the order in which they are declared.
 struct ProxyShared {
     EventSink sink;
     const std::string local_token;

@@ -8,12 +8,12 @@
 namespace desktop_lib::commands::codex_http_proxy::tool_fallback {
 
 // Returns whether the request may be sent to the default upstream if this attempt fails.
-// `to_relay_service` says whether this attempt goes to another upstream.
+// `to_relay_service` says whether this attempt goes to a relay service.
 bool eligible(ProxyShared& proxy, const IncomingRequest& request, bool to_relay_service);
 
-// If the default upstream should get the request after this response, returns the reason for the
-// log. Otherwise returns nothing, and the client gets the response. Nothing is missing from it
-// then, although a part of it was read.
+// Returns why the default upstream should get the request after this response, as a text for the
+// log. Returns nothing if the client should get the response. The client still gets all of the
+// response, even if this function has read a part of it.
 Task<std::optional<std::string>> inspect_rejection(std::unique_ptr<http::Stream>& response);
 
 }  // namespace desktop_lib::commands::codex_http_proxy::tool_fallback

@@ -10,7 +10,7 @@
 // The upstreams to which the proxy can send requests.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// The keys of relay services that are the user's ChatGPT accounts begin with this.
+// The prefix of `api_key` if the relay service is one of the user's ChatGPT accounts.
 constexpr std::string_view account_key_start = "qozoauth-";
 
 struct ProxyUpstreamConfig {
