@@ -34,9 +34,9 @@ Guarded<PresenceState>& state() {
 }
 
 // Notify it to send a heartbeat at once.
-Wakeup& kick() {
-    static Wakeup kick;
-    return kick;
+Wakeup& heartbeat_wakeup() {
+    static Wakeup wakeup;
+    return wakeup;
 }
 
 struct PresenceEvent {
@@ -151,7 +151,7 @@ Task<void> send_heartbeat(App& app) {
 
 Task<void> keep_sending(App& app) {
     while (true) {
-        co_await within(25s, kick().wait());
+        co_await within(25s, heartbeat_wakeup().wait());
         try {
             co_await send_heartbeat(app);
         } catch (const Failure&) {
@@ -165,12 +165,12 @@ Task<void> keep_sending(App& app) {
 void start(const std::string& token, const PresencePayload& payload) {
     if (!network_route::origin()) throw Failure("线路尚未初始化");
     state().with([&](PresenceState& state) { state = {token, payload}; });
-    kick().notify();
+    heartbeat_wakeup().notify();
 }
 
 void update(const PresencePayload& payload, bool immediate) {
     state().with([&](PresenceState& state) { state.payload = payload; });
-    if (immediate) kick().notify();
+    if (immediate) heartbeat_wakeup().notify();
 }
 
 void stop() {

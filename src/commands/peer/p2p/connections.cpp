@@ -18,7 +18,7 @@ using telemetry::FailureStage;
 
 namespace {
 
-void tell_attempt(App& app, const node::Attempt& attempt) {
+void emit_attempt(App& app, const node::Attempt& attempt) {
     if (const auto* accepted = std::get_if<node::Accepted>(&attempt)) {
         app.emit(peer_event, {true, accepted->peer, std::nullopt});
     } else if (const auto* refused = std::get_if<node::Refused>(&attempt)) {
@@ -33,19 +33,19 @@ void tell_attempt(App& app, const node::Attempt& attempt) {
 // ---- One session
 
 // The state that the tasks of one phone's session share.
-struct Session {
+struct SessionContext {
     App& app;
     const Connection connection;
     const std::string peer;
-    std::atomic<bool> end_told = false;
+    std::atomic<bool> end_reported = false;
     std::shared_ptr<Outgoing> outgoing;
 
-    void tell_end(const std::string& kind, std::optional<std::string> detail = std::nullopt) {
-        emit_session_end(app, end_told, peer, kind, std::move(detail));
+    void emit_end(const std::string& kind, std::optional<std::string> detail = std::nullopt) {
+        emit_session_end(app, end_reported, peer, kind, std::move(detail));
     }
 };
 
-Task<void> write_lines(Session& session, ControlWriter writer) {
+Task<void> write_lines(SessionContext& session, ControlWriter writer) {
     std::string failure;
     try {
         while (auto line = co_await session.outgoing->next()) {
@@ -57,10 +57,10 @@ Task<void> write_lines(Session& session, ControlWriter writer) {
     }
     session.outgoing->close();
     log_line("p2p: 向 {} 写控制流失败: {}", session.peer, failure);
-    session.tell_end("write_error", failure_detail(failure));
+    session.emit_end("write_error", failure_detail(failure));
 }
 
-Task<void> accept_uploads(Session& session) {
+Task<void> accept_uploads(SessionContext& session) {
     try {
         const auto folder = co_await blocking([&] { return upload_dir(session.app); });
         while (true) {
@@ -75,23 +75,23 @@ Task<void> accept_uploads(Session& session) {
 
 enum class Next { read_on, end };
 
-Next take_envelope(Session& session, const std::string& line) {
+Next handle_envelope(SessionContext& session, const std::string& line) {
     try {
         session.app.emit(message_event, {session.peer, proto::parse_zelvo_envelope(line)});
         return Next::read_on;
     } catch (const Failure& error) {
         log_line("p2p: {} 的 Zelvo envelope 解析失败: {}", session.peer, error.message());
-        session.tell_end("malformed", failure_detail("envelope: " + error.message()));
+        session.emit_end("malformed", failure_detail("envelope: " + error.message()));
         return Next::end;
     }
 }
 
-Next take_control(Session& session, const std::string& line) {
+Next handle_control(SessionContext& session, const std::string& line) {
     const auto message = proto::parse_transport_control(line);
     if (const auto* malformed = std::get_if<proto::Malformed>(&message)) {
         log_line("p2p: {} 的控制流消息解析失败: {}; len={} head={}", session.peer,
                  malformed->reason, line.size(), json::quoted(text::first_characters(line, 120)));
-        session.tell_end("malformed", failure_detail("control: " + malformed->reason));
+        session.emit_end("malformed", failure_detail("control: " + malformed->reason));
         return Next::end;
     }
     if (const auto* unknown = std::get_if<proto::Unknown>(&message)) {
@@ -106,11 +106,12 @@ Next take_control(Session& session, const std::string& line) {
     return Next::read_on;
 }
 
-Next take_line(Session& session, const std::string& line) {
-    return proto::is_envelope(line) ? take_envelope(session, line) : take_control(session, line);
+Next handle_line(SessionContext& session, const std::string& line) {
+    return proto::is_envelope(line) ? handle_envelope(session, line)
+                                    : handle_control(session, line);
 }
 
-Task<void> read_lines(Session& session, ControlReader reader) {
+Task<void> read_lines(SessionContext& session, ControlReader reader) {
     // Longer lines are parsed on another thread, because this one serves all phones.
     constexpr std::size_t short_line = 32 << 10;
     // After so many bytes, wait until the window has handled our events. Otherwise, they could fill
@@ -124,15 +125,15 @@ Task<void> read_lines(Session& session, ControlReader reader) {
             line = co_await reader.recv_line();
         } catch (const Failure& error) {
             log_line("p2p: 读取 {} 的控制流失败: {}", session.peer, error.message());
-            session.tell_end("read_error", failure_detail(error.message()));
+            session.emit_end("read_error", failure_detail(error.message()));
             co_return;
         }
         if (!line) {
-            session.tell_end("closed");
+            session.emit_end("closed");
             co_return;
         }
-        const auto take = [&] { return take_line(session, *line); };
-        const auto next = line->size() <= short_line ? take() : co_await blocking(take);
+        const auto handle = [&] { return handle_line(session, *line); };
+        const auto next = line->size() <= short_line ? handle() : co_await blocking(handle);
         if (next == Next::end) co_return;
 
         unseen += line->size() + event_bytes;
@@ -144,9 +145,10 @@ Task<void> read_lines(Session& session, ControlReader reader) {
     }
 }
 
-Task<void> run_session(Session& session, Handshake handshake) {
+Task<void> run_session(SessionContext& session, Handshake handshake) {
     TaskGroup parts(co_await this_task());
-    const auto read = [](Session& session, ControlReader reader, TaskGroup& parts) -> Task<void> {
+    const auto read = [](SessionContext& session, ControlReader reader,
+                         TaskGroup& parts) -> Task<void> {
         co_await read_lines(session, std::move(reader));
         parts.stop();
     };
@@ -156,7 +158,8 @@ Task<void> run_session(Session& session, Handshake handshake) {
     co_await parts.finished();
 }
 
-void tell_established(const Session& session, const proto::Hello& hello, times::Steady begun) {
+void emit_established(const SessionContext& session, const proto::Hello& hello,
+                      times::Steady begun) {
     emit_session(session.app, session.peer, "handshake",
                  fmt::format("{} · v{} · protocol {}", hello.device_label, hello.app_version,
                              hello.protocol));
@@ -169,17 +172,17 @@ void tell_established(const Session& session, const proto::Hello& hello, times::
                                   .connect_ms = connect_ms,
                                   .rtt_ms = link.rtt_ms});
     if (link.path == telemetry::PathKind::direct) return;
-    const auto look = [connection = session.connection] {
+    const auto read_link = [connection = session.connection] {
         return connection.closed() ? std::nullopt
                                    : std::optional(P2pNode::link_snapshot(connection));
     };
-    session.app.background().start(watch_upgrade(session.app, session.peer, look, connect_ms));
+    session.app.background().start(watch_upgrade(session.app, session.peer, read_link, connect_ms));
 }
 
 // Keeps the session in `sessions()` while this object exists.
-class Entry {
+class SessionListing {
  public:
-    Entry(const Session& session, const proto::Hello& hello) : session_(session) {
+    SessionListing(const SessionContext& session, const proto::Hello& hello) : session_(session) {
         sessions().with([&](Sessions& sessions) {
             sessions.insert_or_assign(
                 session.peer, LiveSession{session.connection, hello.device_label, hello.app_version,
@@ -187,8 +190,8 @@ class Entry {
         });
         emit_connection_count(session.app);
     }
-    Entry(const Entry&) = delete;
-    ~Entry() {
+    SessionListing(const SessionListing&) = delete;
+    ~SessionListing() {
         // Remove only our own entry, not that of a newer session of the same phone.
         const bool was_there = sessions().with_even_broken([&](Sessions& sessions) {
             const auto found = sessions.find(session_.peer);
@@ -202,11 +205,11 @@ class Entry {
     }
 
  private:
-    const Session& session_;
+    const SessionContext& session_;
 };
 
 Task<void> serve_connection(App& app, Connection connection) {
-    Session session{app, connection, connection.peer().text()};
+    SessionContext session{app, connection, connection.peer().text()};
     const auto begun = times::steady_now();
     std::optional<Handshake> handshake;
     try {
@@ -214,16 +217,16 @@ Task<void> serve_connection(App& app, Connection connection) {
     } catch (const Failure& error) {
         log_line("p2p: 与 {} 握手失败: {}", session.peer, error.message());
         emit_link_failure(app, session.peer, FailureStage::handshake);
-        session.tell_end("handshake_failed", failure_detail(error.message()));
+        session.emit_end("handshake_failed", failure_detail(error.message()));
         co_return;
     }
     const auto hello = handshake->hello;
-    tell_established(session, hello, begun);
+    emit_established(session, hello, begun);
     session.outgoing =
         std::make_shared<Outgoing>([connection] { connection.close(0, "the phone doesn't read"); });
-    std::optional<Entry> entry;
+    std::optional<SessionListing> listing;
     try {
-        entry.emplace(session, hello);
+        listing.emplace(session, hello);
     } catch (const Failure&) {
         log_line("p2p: 会话表锁异常，拒绝服务 {}", session.peer);
         co_return;
@@ -232,36 +235,36 @@ Task<void> serve_connection(App& app, Connection connection) {
 }
 
 // The open connections of each phone by its endpoint id, the newest last.
-using Served = std::map<std::string, std::list<Connection>>;
+using OpenConnections = std::map<std::string, std::list<Connection>>;
 
 // Serves a connection. A phone may have several, because it reconnects after a change of its
 // network before the old connection times out. If there are too many, closes the phone's oldest
 // ones, because they take memory.
-Task<void> serve_some(App& app, Connection connection, Served& served) {
+Task<void> serve_within_limit(App& app, Connection connection, OpenConnections& open) {
     constexpr std::ptrdiff_t most_of_one_phone = 8;
-    auto& own = served[connection.peer().text()];
+    auto& of_phone = open[connection.peer().text()];
     // More than one connection may have to go, because `close` takes effect only after a moment.
-    auto excess = std::ranges::count(own, false, &Connection::closed) + 1 - most_of_one_phone;
-    for (const auto& oldest : own) {
+    auto excess = std::ranges::count(of_phone, false, &Connection::closed) + 1 - most_of_one_phone;
+    for (const auto& oldest : of_phone) {
         if (excess <= 0) break;
         if (oldest.closed()) continue;
         oldest.close(0, "too many connections");
         --excess;
     }
-    struct Place {
-        ~Place() { own.erase(place); }
-        std::list<Connection>& own;
-        const std::list<Connection>::iterator place;
-    } const until_served{own, own.insert(own.end(), connection)};
+    struct Listing {
+        ~Listing() { of_phone.erase(position); }
+        std::list<Connection>& of_phone;
+        const std::list<Connection>::iterator position;
+    } const until_served{of_phone, of_phone.insert(of_phone.end(), connection)};
     co_await serve_connection(app, std::move(connection));
 }
 
 // Limits the events about refused and failed connections: twenty in a row, then one a second.
 // Anybody in the network can try to connect thousands of times a second, and so many events would
 // freeze the window.
-class StrangersHeard {
+class RefusalEvents {
  public:
-    bool one_more() {
+    bool may_send() {
         const auto now = times::steady_now();
         const std::chrono::duration<double> passed = now - std::exchange(last_, now);
         left_ = std::min(most_in_a_row, left_ + passed.count());
@@ -277,14 +280,14 @@ class StrangersHeard {
 };
 
 Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, TaskGroup& phones,
-                         Served& served) {
-    StrangersHeard strangers;
-    const auto tell = [&](const node::Attempt& attempt) {
+                         OpenConnections& open) {
+    RefusalEvents refusals;
+    const auto emit = [&](const node::Attempt& attempt) {
         const bool known = std::holds_alternative<node::Accepted>(attempt);
-        if (known || strangers.one_more()) tell_attempt(app, attempt);
+        if (known || refusals.may_send()) emit_attempt(app, attempt);
     };
-    while (auto connection = co_await node->accept_next(tell)) {
-        phones.start(serve_some(app, std::move(*connection), served));
+    while (auto connection = co_await node->accept_next(emit)) {
+        phones.start(serve_within_limit(app, std::move(*connection), open));
     }
 }
 
@@ -292,9 +295,9 @@ Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, TaskGroup& pho
 
 Task<void> serve_phones(App& app, std::shared_ptr<P2pNode> node) {
     const auto serve = [](App& app, std::shared_ptr<P2pNode> node) -> Task<void> {
-        Served served;
+        OpenConnections open;
         TaskGroup phones(co_await this_task());
-        phones.start(accept_phones(app, std::move(node), phones, served));
+        phones.start(accept_phones(app, std::move(node), phones, open));
         co_await phones.finished();
     };
     co_await quic::on_thread(serve(app, std::move(node)));

@@ -23,7 +23,7 @@ std::optional<std::int64_t> grants_age_ms(const P2pState& state) {
     return std::max<std::int64_t>(times::now_ms() - *state.last_grant_sync_ms, 0);
 }
 
-bool usable(std::optional<std::int64_t> age_ms) {
+bool is_fresh(std::optional<std::int64_t> age_ms) {
     return age_ms && *age_ms <= grants_last_ms;
 }
 
@@ -137,7 +137,7 @@ std::size_t sync_grants(const std::vector<AuthorizedPhoneInput>& phones) {
 // Clears the list of authorized phones if it is too old to be trusted. Returns whether it was.
 bool enforce_grant_freshness() {
     const auto before = state().copy();
-    if (usable(grants_age_ms(before))) return false;
+    if (is_fresh(grants_age_ms(before))) return false;
     if (before.node) {
         try {
             before.node->clear_grants();
@@ -186,7 +186,7 @@ std::vector<SessionLinkInfo> connected_phones() {
 P2pStatus p2p_status() {
     const auto now = state().copy();
     const auto age = grants_age_ms(now);
-    P2pStatus status{.connected_count = live_session_count(), .grants_usable = usable(age)};
+    P2pStatus status{.connected_count = live_session_count(), .grants_usable = is_fresh(age)};
     if (age && *age < grants_last_ms) status.grants_stale_in_ms = grants_last_ms - *age;
     if (!now.node) return status;
 

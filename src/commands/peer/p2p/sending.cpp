@@ -32,7 +32,7 @@ Task<void> send_artifact(App& app, std::string peer, std::string artifact_id,
     const auto artifact =
         co_await blocking([&] { return zelvo_store::artifact_transfer(app, artifact_id); });
     const auto session = session_of(peer);
-    const auto turn = co_await session.file_turns->next();
+    const auto slot = co_await session.file_slots->take();
     auto bytes = co_await blocking([&] {
         std::string bytes;
         try {
@@ -60,7 +60,7 @@ Task<void> send_codex_media(App&, std::string peer, std::string handle, std::str
                                                  home);
     });
     const auto session = session_of(peer);
-    const auto turn = co_await session.file_turns->next();
+    const auto slot = co_await session.file_slots->take();
     auto bytes = co_await blocking([&] {
         std::string bytes;
         try {

@@ -102,9 +102,9 @@ void emit_session(App& app, const std::string& peer, const std::string& kind,
     app.emit(session_event, {peer, kind, std::move(detail)});
 }
 
-void emit_session_end(App& app, std::atomic<bool>& told, const std::string& peer,
+void emit_session_end(App& app, std::atomic<bool>& reported, const std::string& peer,
                       const std::string& kind, std::optional<std::string> detail) {
-    if (!told.exchange(true)) emit_session(app, peer, kind, std::move(detail));
+    if (!reported.exchange(true)) emit_session(app, peer, kind, std::move(detail));
 }
 
 void emit_link_failure(App& app, std::optional<std::string> peer, telemetry::FailureStage stage) {

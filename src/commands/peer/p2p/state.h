@@ -119,12 +119,12 @@ class Outgoing {
 };
 
 // Limits how many files are sent to a phone at once, because each is held in memory as a whole.
-class FileTurns {
+class FileSlots {
  public:
-    Task<TaskMutex::Held> next() { return turns_[next_++ % turns_.size()].lock(); }
+    Task<TaskMutex::Held> take() { return slots_[next_++ % slots_.size()].lock(); }
 
  private:
-    std::array<TaskMutex, 4> turns_;
+    std::array<TaskMutex, 4> slots_;
     std::atomic<std::size_t> next_ = 0;
 };
 
@@ -135,7 +135,7 @@ struct LiveSession {
     std::uint32_t protocol = 0;
     std::int64_t connected_at_ms = 0;
     std::shared_ptr<Outgoing> outgoing;  // Also identifies the session.
-    std::shared_ptr<FileTurns> file_turns = std::make_shared<FileTurns>();
+    std::shared_ptr<FileSlots> file_slots = std::make_shared<FileSlots>();
 };
 // The connected phones by their endpoint ids.
 using Sessions = std::map<std::string, LiveSession>;
@@ -155,8 +155,9 @@ std::optional<std::string> failure_detail(std::string_view text);
 
 void emit_session(App& app, const std::string& peer, const std::string& kind,
                   std::optional<std::string> detail = std::nullopt);
-// Like `emit_session`, but does nothing if `told` is already true: each end is reported only once.
-void emit_session_end(App& app, std::atomic<bool>& told, const std::string& peer,
+// Like `emit_session`, but does nothing if `reported` is already true: each end is reported only
+// once.
+void emit_session_end(App& app, std::atomic<bool>& reported, const std::string& peer,
                       const std::string& kind, std::optional<std::string> detail = std::nullopt);
 void emit_link_failure(App& app, std::optional<std::string> peer, telemetry::FailureStage stage);
 void emit_connection_count(App& app);

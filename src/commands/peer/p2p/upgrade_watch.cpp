@@ -6,11 +6,11 @@ namespace desktop_lib::commands::p2p {
 
 using namespace std::chrono_literals;
 
-Task<void> watch_upgrade(App& app, std::string peer, Look look, std::uint64_t connect_ms) {
+Task<void> watch_upgrade(App& app, std::string peer, ReadLink read_link, std::uint64_t connect_ms) {
     const auto start = times::steady_now();
     while (true) {
         co_await sleep_for(1s);
-        const auto link = look();
+        const auto link = read_link();
         if (!link) co_return;
         const auto passed =
             std::chrono::duration_cast<std::chrono::milliseconds>(times::steady_now() - start);

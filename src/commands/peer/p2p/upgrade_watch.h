@@ -5,10 +5,10 @@
 namespace desktop_lib::commands::p2p {
 
 // Returns the current state of a connection, or nothing once it is closed.
-using Look = std::function<std::optional<telemetry::LinkSnapshot>()>;
+using ReadLink = std::function<std::optional<telemetry::LinkSnapshot>()>;
 
 // Watches a connection that didn't start on a direct path. Tells pages when it has moved to one, or
 // after half a minute which path it uses.
-Task<void> watch_upgrade(App& app, std::string peer, Look look, std::uint64_t connect_ms);
+Task<void> watch_upgrade(App& app, std::string peer, ReadLink read_link, std::uint64_t connect_ms);
 
 }  // namespace desktop_lib::commands::p2p

@@ -24,7 +24,7 @@ TEST_CASE("pages hear when a connection has moved to a direct path, or where it 
     App app(shell, folders);
 
     struct Case {
-        PathKind first, later;  // `later` applies from the fourth look on.
+        PathKind first, later;  // `later` applies from the fourth read on.
         std::string stage;
         bool reported;
     };
@@ -37,20 +37,20 @@ TEST_CASE("pages hear when a connection has moved to a direct path, or where it 
         CAPTURE(stage);
         times::StoppedClock clock;
         const auto start = times::steady_now();
-        const auto look = [first, later, looks = std::make_shared<int>(0)] {
+        const auto read_link = [first, later, reads = std::make_shared<int>(0)] {
             return std::optional<telemetry::LinkSnapshot>(
-                {.path = ++*looks > 3 ? later : first, .rtt_ms = 7});
+                {.path = ++*reads > 3 ? later : first, .rtt_ms = 7});
         };
-        auto watch = Runtime::shared().start(watch_upgrade(app, "phone", look, 12));
+        auto watch = Runtime::shared().start(watch_upgrade(app, "phone", read_link, 12));
         while (!watch.wait(1ms)) clock.advance(100ms);
 
-        const auto told = events.copy();
-        REQUIRE(told.size() == 1);
-        CHECK(told[0].stage == stage);
-        CHECK(told[0].path == later);
-        CHECK(told[0].connect_ms == 12);
-        CHECK(told[0].upgraded_to_direct_ms.has_value() == (stage == "upgraded"));
-        CHECK(told[0].report.has_value() == reported);
+        const auto emitted = events.copy();
+        REQUIRE(emitted.size() == 1);
+        CHECK(emitted[0].stage == stage);
+        CHECK(emitted[0].path == later);
+        CHECK(emitted[0].connect_ms == 12);
+        CHECK(emitted[0].upgraded_to_direct_ms.has_value() == (stage == "upgraded"));
+        CHECK(emitted[0].report.has_value() == reported);
         CHECK(times::steady_now() - start >= (stage == "upgraded" ? 4s : 30s));
         events.with([](auto& events) { events.clear(); });
     }

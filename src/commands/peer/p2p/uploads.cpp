@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::uint64_t most_bytes = 16 << 20;
-constexpr auto patience = 120s;
+constexpr auto timeout = 120s;
 
 struct ReceivedUpload {
     Path path;
@@ -32,7 +32,7 @@ Guarded<Uploads>& uploads() {
     return uploads;
 }
 
-void keep(const Path& folder, const std::string& id, const std::string& bytes) {
+void save_upload(const Path& folder, const std::string& id, const std::string& bytes) {
     uploads().with([&](Uploads& uploads) {
         const auto path = folder / id;
         const auto part_name = fmt::format(".{}.part", id);
@@ -99,7 +99,7 @@ Task<TakenUpload> take_upload(std::string id, std::string mime, std::uint64_t si
     if (size < 1 || size > most_bytes) throw Failure("图片大小超出允许范围");
     const auto extension = extension_of(mime);
 
-    const auto end = times::steady_now() + patience;
+    const auto end = times::steady_now() + timeout;
     while (true) {
         auto outcome = co_await blocking([&] { return try_take(id, extension, size, digest); });
         if (auto* taken = std::get_if<TakenUpload>(&outcome)) co_return std::move(*taken);
@@ -161,7 +161,7 @@ Task<void> receive_upload(korvel_p2p::quic::ReceiveStream stream, Path folder) {
         co_return;
     }
     try {
-        co_await blocking([&] { keep(folder, upload.id, upload.bytes); });
+        co_await blocking([&] { save_upload(folder, upload.id, upload.bytes); });
     } catch (const Failure&) {
         log_line("p2p: 上行图片落盘失败，已丢弃 {}", upload.id);
     }
