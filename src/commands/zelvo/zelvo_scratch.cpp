@@ -37,18 +37,18 @@ std::string zelvo_scratch_root() {
 
 Path resolve_scratch_cwd(const Path& root, const std::string& thread_key) {
     make(root);
-    const auto place = resolved(root);
+    const auto real_root = resolved(root);
     const auto name = "zelvo-" + crypto::sha256_hex(thread_key).substr(0, 12);
 
     // Each thread's folder lies in one that is named after a day. If there are several, use the
     // latest.
     std::optional<Path> found;
-    for (const auto& day : files::entries_or_none(place)) {
+    for (const auto& day : files::entries_or_none(real_root)) {
         auto folder = day / name;
         if (files::is_folder(folder) && (!found || *found < folder)) found = std::move(folder);
     }
     if (!found) {
-        found = place / times::date_text(times::local_now().date()) / name;
+        found = real_root / times::date_text(times::local_now().date()) / name;
         make(*found);
     }
     return resolved(*found);

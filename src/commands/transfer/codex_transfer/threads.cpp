@@ -130,8 +130,8 @@ std::optional<ProjectedEvent> read_back(const PortableEvent& event, const Thread
                                         const Path& codex_home) {
     const auto message = message_of(event);
     if (!message) return {};
-    return zelvo_codex::project_message(message->from_user ? "user_message" : "agent_message",
-                                        message->text, media_of(thread, codex_home));
+    return zelvo_codex::event_of_message(message->from_user ? "user_message" : "agent_message",
+                                         message->text, media_of(thread, codex_home));
 }
 
 std::uint64_t estimated_mobile_storage_bytes(const PortableConversation& conversation,

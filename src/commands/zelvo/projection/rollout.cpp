@@ -170,7 +170,7 @@ class Projector {
         }
         if (type == "Extension" && item["kind"] == "image_gen.generation") {
             if (auto image = generated_image(item)) {
-                return spoken("codex.assistant-message", "", {std::move(*image)});
+                return message_with_media("codex.assistant-message", "", {std::move(*image)});
             }
         }
         if (const auto facts = tool_title(item, type)) return tool_event(facts->payload(), {});
@@ -238,7 +238,8 @@ class Projector {
     }
 
     Event user_event(std::string_view message, json::Array media, std::size_t hidden) const {
-        return spoken("user.message", with_count(request_in(message), hidden), std::move(media));
+        return message_with_media("user.message", with_count(request_in(message), hidden),
+                                  std::move(media));
     }
 
     // Appends the number of pictures that can't be shown.
@@ -272,11 +273,11 @@ class Projector {
         if (text::trim(message) == "<EXTERNAL SESSION IMPORTED>") return {};
         if (auto event = event_carried_by(message)) return event;
         json::Array media;
-        const auto text = lift_images(message, media);
-        return spoken("codex.assistant-message", text::trim(text), std::move(media));
+        const auto text = extract_images(message, media);
+        return message_with_media("codex.assistant-message", text::trim(text), std::move(media));
     }
 
-    Event spoken(std::string kind, std::string_view text, json::Array media) const {
+    Event message_with_media(std::string kind, std::string_view text, json::Array media) const {
         if (text.empty() && media.empty()) return {};
         // Chat packages contain the whole text. Timelines shorten it.
         auto shown = is_for_package() ? std::string(text) : text::clamp_text(text, longest_text);
@@ -292,7 +293,7 @@ class Projector {
 
     // Moves pictures that are files on this computer, such as "![chart](/tmp/chart.png)", from the
     // text to `media`. If one can't be shown, its description stays in the text.
-    std::string lift_images(std::string_view text, json::Array& media) {
+    std::string extract_images(std::string_view text, json::Array& media) {
         std::string rest;
         for (;;) {
             const auto start = text.find("![");
@@ -418,8 +419,8 @@ RolloutProjection project_rollout(const path& rollout, const std::optional<Media
     return project_rollout_full(rollout, media, most_timeline_events, UnknownItems::leave_out);
 }
 
-std::optional<ProjectedEvent> project_message(std::string_view type, const std::string& text,
-                                              const std::optional<MediaContext>& media) {
+std::optional<ProjectedEvent> event_of_message(std::string_view type, const std::string& text,
+                                               const std::optional<MediaContext>& media) {
     return Projector(media, 1, UnknownItems::leave_out)
         .message_event(type, json::Object{{"message", text}});
 }

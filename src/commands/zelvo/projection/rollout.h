@@ -75,7 +75,7 @@ RolloutProjection project_rollout(const std::filesystem::path& rollout,
 
 // Returns the event for a single "user_message" or "agent_message" in Codex's files. Used to
 // recognize messages that Codex has imported.
-std::optional<ProjectedEvent> project_message(std::string_view type, const std::string& text,
-                                              const std::optional<MediaContext>& media);
+std::optional<ProjectedEvent> event_of_message(std::string_view type, const std::string& text,
+                                               const std::optional<MediaContext>& media);
 
 }  // namespace desktop_lib::commands::zelvo_codex

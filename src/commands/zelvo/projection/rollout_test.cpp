@@ -150,7 +150,7 @@ TEST_CASE("a long text is cut for timelines and whole for packages") {
     const Conversation conversation;
     const std::string text(8001, 'x');
     const auto shown = [&](MediaMode mode) {
-        return project_message("agent_message", text, conversation.media(mode))->payload["text"];
+        return event_of_message("agent_message", text, conversation.media(mode))->payload["text"];
     };
     CHECK(shown(MediaMode::local_paths) == text.substr(1) + "…");
     CHECK(shown(MediaMode::blobs) == text);

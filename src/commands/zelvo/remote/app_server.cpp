@@ -129,7 +129,7 @@ process::Command command_of(const Path& program, std::vector<std::string> argume
 }
 
 template <class Start>
-auto started(Start start) {
+auto with_start_failure(Start start) {
     try {
         return start();
     } catch (const SystemFailure& failure) {
@@ -139,8 +139,8 @@ auto started(Start start) {
 
 // Throws if this Codex is too old to ask for a token. Any user of this computer could let it run
 // commands with our user's rights.
-void check_asks_for_token(const Path& program) {
-    const auto help = started([&] {
+void check_requires_token(const Path& program) {
+    const auto help = with_start_failure([&] {
         return process::run(command_of(program, {"app-server", "--help"}), codex::time_to_answer);
     });
     if (!help.output.contains("--ws-token-sha256")) {
@@ -167,7 +167,7 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
              fmt::format(R"(model_providers.{}.env_http_headers={{"x-korvel-zelvo-run"="{}"}})",
                          provider, variable)});
     }
-    return started([&] {
+    return with_start_failure([&] {
         // Codex writes its environment to files in this folder, which everybody could read.
         files::make_private_folder(codex::codex_dir() / "shell_snapshots");
         using enum process::Stdio;
@@ -179,7 +179,7 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
 
 Path usable_program(const std::optional<std::string>& wanted) {
     auto program = executable_for(wanted);
-    check_asks_for_token(program);
+    check_requires_token(program);
     return program;
 }
 
@@ -204,14 +204,14 @@ struct AppServer::Impl {
         return admitted;
     }
 
-    void open_door() {
+    void start_gatekeeper() {
         const auto admit = [this](const std::string& head) { return this->admit(head); };
         const auto server_port = [this] {
             const bool listens = processes::listens_at(codex.id(), port.number());
             return listens ? std::optional(port.number()) : std::nullopt;
         };
         try {
-            door.emplace("appserver-origin-proxy", Gatekeeper::Rules{admit, server_port});
+            gatekeeper.emplace("appserver-origin-proxy", Gatekeeper::Rules{admit, server_port});
         } catch (const std::exception& failure) {
             throw Failure(fmt::format("启动本地代理失败：{}", failure.what()));
         }
@@ -221,12 +221,12 @@ struct AppServer::Impl {
     const ReservedPort port;
     process::Child codex;
     const GroupRecord record;
-    std::optional<Gatekeeper> door;
+    std::optional<Gatekeeper> gatekeeper;
 };
 
 AppServer::AppServer(App& app, const AppServerOptions& options)
     : impl_(std::make_unique<Impl>(group_records_of(app), options)) {
-    impl_->open_door();
+    impl_->start_gatekeeper();
 }
 
 AppServer::AppServer(AppServer&&) noexcept = default;
@@ -238,7 +238,7 @@ bool AppServer::is_running() const {
 }
 
 AppServerEndpoint AppServer::endpoint() const {
-    return {impl_->door->port(), impl_->token};
+    return {impl_->gatekeeper->port(), impl_->token};
 }
 
 }  // namespace desktop_lib::commands::remote

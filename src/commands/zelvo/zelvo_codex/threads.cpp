@@ -24,7 +24,7 @@ constexpr std::string_view shown_title =
 constexpr std::string_view updated_ms = "coalesce(nullif(updated_at_ms, 0), updated_at * 1000)";
 
 // Returns whether the database has all columns that the statement uses.
-bool prepares(const sqlite::Database& database, std::string_view sql) {
+bool has_columns_of(const sqlite::Database& database, std::string_view sql) {
     try {
         database.prepare(sql);
         return true;
@@ -37,7 +37,7 @@ bool prepares(const sqlite::Database& database, std::string_view sql) {
 // Prepares `sql`, or `older_sql` if the database of an older Codex lacks columns.
 sqlite::Statement prepare_either(const sqlite::Database& database, std::string_view sql,
                                  std::string_view older_sql) {
-    return database.prepare(prepares(database, sql) ? sql : older_sql);
+    return database.prepare(has_columns_of(database, sql) ? sql : older_sql);
 }
 
 std::string title_of(const std::optional<std::string>& title) {
@@ -57,12 +57,12 @@ std::string text_or_empty(const sqlite::Row& row, int column) {
 
 std::string listable_thread_predicate(const sqlite::Database& database) {
     std::vector<std::string_view> clauses;
-    if (prepares(database, "select thread_source from threads limit 1")) {
+    if (has_columns_of(database, "select thread_source from threads limit 1")) {
         clauses.push_back(
             "coalesce(nullif(trim(thread_source), ''), 'user') "
             "not in ('subagent', 'guardian_review', 'memory_consolidation', 'tui_side_chat')");
     }
-    if (prepares(database, "select source from threads limit 1")) {
+    if (has_columns_of(database, "select source from threads limit 1")) {
         clauses.push_back(
             "(case when substr(trim(source), 1, 1) = '{' then trim(source) like '{\"custom\":%' "
             "else trim(source) <> '' and trim(source) <> 'exec' end)");

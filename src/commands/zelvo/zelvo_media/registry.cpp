@@ -44,10 +44,10 @@ CodexMediaRef describe(const std::string& handle, const Path& path, const Probed
 }
 
 // The folders in which a thread's media may be.
-struct Places {
+struct MediaFolders {
     Path root, drawn_by_codex, temporary;
 
-    bool hold(const Path& path) const {
+    bool contain(const Path& path) const {
         if (paths::is_inside(path, root) || paths::is_inside(path, drawn_by_codex)) return true;
         const auto folder = paths::parent_of(path);
         const auto name = paths::name_of(path);
@@ -66,18 +66,19 @@ Path canonical_if_exists(const Path& path) {
 bool path_allowed(const Path& path, const std::string& root,
                   const std::optional<Path>& codex_home) {
     const auto* temporary = std::getenv("TMPDIR");
-    const Places places{root, codex_home ? *codex_home / "generated_images" : Path(),
-                        temporary ? temporary : "/tmp"};
+    const MediaFolders folders{root, codex_home ? *codex_home / "generated_images" : Path(),
+                               temporary ? temporary : "/tmp"};
     const bool goes_up = std::ranges::count(paths::components(path), "..") > 0;
-    if (!path.is_absolute() || goes_up || !places.hold(path)) return false;
+    if (!path.is_absolute() || goes_up || !folders.contain(path)) return false;
 
     // Also check where links lead, because a repository can contain a link to the user's secrets.
     std::error_code error;
     const auto real_path = std::filesystem::canonical(path, error);
     if (error) return error == std::errc::no_such_file_or_directory;
-    return Places{canonical_if_exists(places.root), canonical_if_exists(places.drawn_by_codex),
-                  canonical_if_exists(places.temporary)}
-        .hold(real_path);
+    return MediaFolders{canonical_if_exists(folders.root),
+                        canonical_if_exists(folders.drawn_by_codex),
+                        canonical_if_exists(folders.temporary)}
+        .contain(real_path);
 }
 
 std::optional<CodexMediaRef> register_media(const Path& path, const std::string& root,

@@ -65,12 +65,12 @@ std::string adopt_codex_thread(const Store& store, const AdoptCodexThreadInput& 
     check(input);
     const auto history = history_of(input, codex_home);
 
-    Change change(store, "开始接管本机会话事务失败");
+    StoreTransaction transaction(store, "开始接管本机会话事务失败");
     if (const auto adopted =
             store.find<std::string>("查询已接管本机会话失败",
                                     "SELECT thread_id FROM zelvo_threads WHERE codex_thread_id=?1",
                                     {input.codex_thread_id})) {
-        change.commit("结束接管幂等读取事务失败");
+        transaction.commit("结束接管幂等读取事务失败");
         return *adopted;
     }
     const auto now = times::now_ms();
@@ -82,7 +82,7 @@ std::string adopt_codex_thread(const Store& store, const AdoptCodexThreadInput& 
                {input.thread_id, input.codex_thread_id, input.workspace_id, input.runtime_cwd},
                now);
     add_history(store, input.thread_id, history, now);
-    change.commit("提交接管本机会话事务失败");
+    transaction.commit("提交接管本机会话事务失败");
     return input.thread_id;
 }
 
@@ -98,7 +98,7 @@ void bind_codex_thread(const Store& store, const std::string& thread_id,
                        const std::string& codex_thread_id) {
     check_id("threadId", thread_id);
     check_id("codexThreadId", codex_thread_id);
-    Change change(store, "开始绑定 Codex thread 事务失败");
+    StoreTransaction transaction(store, "开始绑定 Codex thread 事务失败");
     const auto bound = bound_codex_thread(store, thread_id);
     if (bound && *bound != codex_thread_id) {
         throw Failure("该 Zelvo thread 已绑定另一个 Codex thread，禁止静默 fork");
@@ -108,21 +108,21 @@ void bind_codex_thread(const Store& store, const std::string& thread_id,
                   "UPDATE zelvo_threads SET codex_thread_id=?2, updated_at=?3 WHERE thread_id=?1",
                   {thread_id, codex_thread_id, newest_thread_time(store)});
     }
-    change.commit("提交 Codex thread 绑定失败");
+    transaction.commit("提交 Codex thread 绑定失败");
 }
 
 void rebind_codex_thread_after_fork(const Store& store, const std::string& thread_id,
                                     const std::string& codex_thread_id) {
     check_id("threadId", thread_id);
     check_id("codexThreadId", codex_thread_id);
-    Change change(store, "开始改绑 Codex thread 事务失败");
+    StoreTransaction transaction(store, "开始改绑 Codex thread 事务失败");
     const auto bound = bound_codex_thread(store, thread_id);
     store.run("改绑 Codex thread 失败",
               "UPDATE zelvo_threads SET codex_thread_id=?2,"
               " forked_from_codex_thread_id=coalesce(forked_from_codex_thread_id, ?3),"
               " updated_at=?4 WHERE thread_id=?1",
               {thread_id, codex_thread_id, bound, newest_thread_time(store)});
-    change.commit("提交 Codex thread 改绑失败");
+    transaction.commit("提交 Codex thread 改绑失败");
 }
 
 std::optional<std::string> thread_for_codex_thread(const Store& store,

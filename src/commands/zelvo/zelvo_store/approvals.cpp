@@ -68,7 +68,7 @@ ApprovalRecord create_approval(const Store& store, const CreateApprovalInput& in
         throw Failure("审批过期时间非法");
     }
 
-    Change change(store, "开始审批事务失败");
+    StoreTransaction transaction(store, "开始审批事务失败");
     const auto state = store.get<std::string>(
         "审批对应 operation 不存在", "SELECT state FROM zelvo_operations WHERE operation_id=?1",
         {input.operation_id});
@@ -82,7 +82,7 @@ ApprovalRecord create_approval(const Store& store, const CreateApprovalInput& in
               {input.approval_id, input.operation_id,
                json::write(input.request, json::Keys::sorted), input.expires_at, now});
     auto approval = get_approval(store, "读取审批请求失败", input.approval_id);
-    change.commit("提交审批请求失败");
+    transaction.commit("提交审批请求失败");
     return approval;
 }
 
@@ -91,10 +91,10 @@ ApprovalRecord resolve_approval(const Store& store, const std::string& approval_
     check_id("approvalId", approval_id);
     if (!is_decision(decision)) throw Failure("审批决定非法");
 
-    Change change(store, "开始处理审批事务失败");
+    StoreTransaction transaction(store, "开始处理审批事务失败");
     auto approval = get_approval(store, "审批请求不存在", approval_id);
     if (approval.state == decision) {
-        change.commit("结束审批幂等事务失败");
+        transaction.commit("结束审批幂等事务失败");
         return approval;
     }
     if (approval.state != "pending") throw Failure("审批已经处理或过期");
@@ -102,7 +102,7 @@ ApprovalRecord resolve_approval(const Store& store, const std::string& approval_
     const auto now = times::now_ms();
     if (approval.expires_at <= now) {
         expire(store, approval_id, now);
-        change.commit("提交审批过期失败");
+        transaction.commit("提交审批过期失败");
         throw Failure("审批已经过期");
     }
     store.run("保存审批决定失败",
@@ -110,16 +110,16 @@ ApprovalRecord resolve_approval(const Store& store, const std::string& approval_
               " WHERE approval_id=?1 AND state='pending'",
               {approval_id, decision, json::write(json::Object{{"decision", decision}}), now});
     approval = get_approval(store, "读取审批决定失败", approval_id);
-    change.commit("提交审批决定失败");
+    transaction.commit("提交审批决定失败");
     return approval;
 }
 
 ApprovalRecord expire_approval(const Store& store, const std::string& approval_id) {
     check_id("approvalId", approval_id);
-    Change change(store, "开始审批过期事务失败");
+    StoreTransaction transaction(store, "开始审批过期事务失败");
     expire(store, approval_id, times::now_ms());
     auto approval = get_approval(store, "读取过期审批失败", approval_id);
-    change.commit("提交审批过期失败");
+    transaction.commit("提交审批过期失败");
     return approval;
 }
 

@@ -8,7 +8,7 @@
 
 namespace desktop_lib::commands::zelvo_store {
 
-std::vector<zelvo_codex::CodexThreadSummary> free_codex_threads(
+std::vector<zelvo_codex::CodexThreadSummary> unadopted_codex_threads(
     const Store& store, const zelvo_codex::Projects& projects) {
     auto threads = zelvo_codex::list_codex_threads(codex_state_db(), projects);
     if (threads.empty()) return threads;

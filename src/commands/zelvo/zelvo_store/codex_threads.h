@@ -8,7 +8,7 @@ namespace desktop_lib::commands::zelvo_store {
 
 // Returns the Codex threads of these projects, except those that a Zelvo thread continues or has
 // forked.
-std::vector<zelvo_codex::CodexThreadSummary> free_codex_threads(
+std::vector<zelvo_codex::CodexThreadSummary> unadopted_codex_threads(
     const Store& store, const zelvo_codex::Projects& projects);
 
 // Returns whether Zelvo may write to a Codex thread. Takes its id, or the id of the Zelvo thread

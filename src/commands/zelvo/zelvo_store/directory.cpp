@@ -79,14 +79,14 @@ ThreadRow read_thread(const sqlite::Row& row) {
 
 // Sets this phone's token for each thread. Uses a single transaction, because each one waits for
 // the disk.
-void give_tokens(const Store& store, const std::string& phone_device_id,
-                 std::vector<ThreadRow>& rows) {
+void add_thread_tokens(const Store& store, const std::string& phone_device_id,
+                       std::vector<ThreadRow>& rows) {
     constexpr auto step = "创建不透明会话令牌失败";
-    Change change(store, step);
+    StoreTransaction transaction(store, step);
     for (auto& [thread, latest, first, codex, forked] : rows) {
         thread.opaque_thread_token = thread_token(store, phone_device_id, thread.id);
     }
-    change.commit(step);
+    transaction.commit(step);
 }
 
 std::string prompt_of(const std::string& request) {
@@ -175,7 +175,7 @@ std::vector<DirectoryThread> directory_threads(const Store& store,
     store.each({"准备 Zelvo 会话目录失败", "读取 Zelvo 会话目录失败", "解码 Zelvo 会话目录失败"},
                threads_sql, {}, [&](const sqlite::Row& row) { rows.push_back(read_thread(row)); });
     const auto codex = facts_of(rows);
-    give_tokens(store, phone_device_id, rows);
+    add_thread_tokens(store, phone_device_id, rows);
     for (auto& row : rows) {
         auto& latest = row.thread.latest_operation;
         if (latest) latest->prompt = prompt_of(*row.latest_request);

@@ -18,12 +18,12 @@ bool is_event_type(std::string_view type) {
 
 NotificationTarget notification_target(const Store& store, const std::string& operation_id) {
     check_id("operationId", operation_id);
-    Change change(store, "开始解析通知目标事务失败");
+    StoreTransaction transaction(store, "开始解析通知目标事务失败");
     const auto [device_id, thread_id] = store.get<std::string, std::string>(
         "读取通知目标失败",
         "SELECT device_id, thread_id FROM zelvo_operations WHERE operation_id=?1", {operation_id});
     auto token = thread_token(store, device_id, thread_id);
-    change.commit("提交通知目标事务失败");
+    transaction.commit("提交通知目标事务失败");
     return {device_id, thread_id, std::move(token)};
 }
 
@@ -35,7 +35,7 @@ NotificationRecord enqueue_notification(const Store& store, const EnqueueNotific
     if (!is_event_type(input.event_type)) throw Failure("通知类型非法");
 
     const auto now = times::now_ms();
-    Change change(store, "开始通知入队事务失败");
+    StoreTransaction transaction(store, "开始通知入队事务失败");
     store.run("持久化通知失败",
               "INSERT INTO zelvo_notification_outbox (notification_id, device_id, event_type,"
               " opaque_thread_token, dedupe_key, state, attempts, available_at, created_at,"
@@ -46,14 +46,14 @@ NotificationRecord enqueue_notification(const Store& store, const EnqueueNotific
     auto notification = store.get<NotificationRecord>(
         "读取已入队通知失败", fmt::format("{} WHERE dedupe_key=?1", notification_query),
         {input.dedupe_key});
-    change.commit("提交通知入队事务失败");
+    transaction.commit("提交通知入队事务失败");
     return notification;
 }
 
 std::vector<NotificationRecord> claim_notifications(const Store& store,
                                                     std::optional<std::uint32_t> limit) {
     const auto now = times::now_ms();
-    Change change(store, "开始通知领取事务失败");
+    StoreTransaction transaction(store, "开始通知领取事务失败");
     const auto due = store.list<std::string>(
         {"准备通知领取查询失败", "读取待投递通知失败", "解码待投递通知失败"},
         "SELECT notification_id FROM zelvo_notification_outbox"
@@ -70,7 +70,7 @@ std::vector<NotificationRecord> claim_notifications(const Store& store,
             "读取已领取通知失败", fmt::format("{} WHERE notification_id=?1", notification_query),
             {id}));
     }
-    change.commit("提交通知领取事务失败");
+    transaction.commit("提交通知领取事务失败");
     return claimed;
 }
 

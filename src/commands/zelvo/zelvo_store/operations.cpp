@@ -89,7 +89,7 @@ std::vector<OperationRecord> recoverable_operations(const Store& store) {
 
 OperationRecord transition_operation(const Store& store, const TransitionOperationInput& input) {
     check(input);
-    Change change(store, "开始 operation 状态事务失败");
+    StoreTransaction transaction(store, "开始 operation 状态事务失败");
     const auto [delivery, effect, state] = store.get<std::string, std::string, std::string>(
         "operation 不存在或读取失败",
         "SELECT delivery_state, effect_state, state FROM zelvo_operations WHERE operation_id=?1",
@@ -120,7 +120,7 @@ OperationRecord transition_operation(const Store& store, const TransitionOperati
         is_followed_by_waiting_work(store, input.operation_id)) {
         set_queue_barrier(store, operation.thread_id, input.operation_id, now);
     }
-    change.commit("提交 operation 状态失败");
+    transaction.commit("提交 operation 状态失败");
     return operation;
 }
 

@@ -43,11 +43,11 @@ OwnershipRecord ownership(const Store& store, const std::string& thread_id) {
 
 OwnershipRecord transition_ownership(const Store& store, const TransitionOwnershipInput& input) {
     check(input);
-    Change change(store, "开始所有权切换事务失败");
+    StoreTransaction transaction(store, "开始所有权切换事务失败");
     const auto current = ownership(store, input.thread_id);
     if (current.generation != input.expected_generation) throw Failure("owner_generation_conflict");
     if (current.owner == input.owner) {
-        change.commit("提交所有权幂等读取失败");
+        transaction.commit("提交所有权幂等读取失败");
         return current;
     }
     if (!may_follow(current.owner, input.owner)) {
@@ -62,7 +62,7 @@ OwnershipRecord transition_ownership(const Store& store, const TransitionOwnersh
               {input.thread_id, input.owner, needs_reason ? input.reason_code : std::nullopt,
                newest_thread_time(store)});
     const auto changed = ownership(store, input.thread_id);
-    change.commit("提交 Zelvo 会话所有权失败");
+    transaction.commit("提交 Zelvo 会话所有权失败");
     return changed;
 }
 

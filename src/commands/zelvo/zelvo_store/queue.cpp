@@ -12,19 +12,19 @@ std::optional<std::string> trimmed(const json::Value& value) {
     return text.empty() ? std::nullopt : std::optional<std::string>(text);
 }
 
-std::string needed_text(const json::Value& request, std::string_view key) {
+std::string required_text(const json::Value& request, std::string_view key) {
     if (!trimmed(request[key])) throw Failure(fmt::format("operation request 缺少 {}", key));
     return *request[key].string();
 }
 
 void read_request(const std::string& text, DispatchableOperation& operation) {
     const auto request = parse_stored("operation request 已损坏", text);
-    operation.prompt = needed_text(request, "prompt");
+    operation.prompt = required_text(request, "prompt");
     operation.artifact_ids = json::strings_in(request["artifactIds"]);
     operation.attachment_paths = json::strings_in(request["attachmentPaths"]);
     operation.model = trimmed(request["model"]);
     operation.effort = trimmed(request["effort"]);
-    operation.billing_scope_id = needed_text(request, "billingScopeId");
+    operation.billing_scope_id = required_text(request, "billingScopeId");
 }
 
 }  // namespace
@@ -100,7 +100,7 @@ void resume_thread_queue(const Store& store, const std::string& thread_id,
                          const std::string& blocker_operation_id) {
     check_id("threadId", thread_id);
     check_id("blockerOperationId", blocker_operation_id);
-    Change change(store, "开始继续同会话队列事务失败");
+    StoreTransaction transaction(store, "开始继续同会话队列事务失败");
     const auto resumed =
         store.run("解除同会话队列暂停失败",
                   "UPDATE zelvo_queue_barriers SET state='resumed', updated_at=?3"
@@ -116,7 +116,7 @@ void resume_thread_queue(const Store& store, const std::string& thread_id,
             throw Failure("会话阻塞状态已经变化，请先同步最新状态");
         }
     }
-    change.commit("提交继续同会话队列失败");
+    transaction.commit("提交继续同会话队列失败");
 }
 
 }  // namespace desktop_lib::commands::zelvo_store

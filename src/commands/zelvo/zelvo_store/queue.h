@@ -9,7 +9,7 @@
 namespace desktop_lib::commands::zelvo_store {
 
 // Holds back all waiting operations that the thread has accepted so far. Call it within a
-// transaction (`Change`).
+// transaction (`StoreTransaction`).
 void set_queue_barrier(const Store& store, const std::string& thread_id,
                        const std::string& blocker_operation_id, std::int64_t now_ms);
 

@@ -33,7 +33,7 @@ void read_rows(const Database& database, std::string_view table, std::string_vie
             return false;
         }
     };
-    const auto is_seen = [&](std::int64_t start) {
+    const auto is_readable = [&](std::int64_t start) {
         return read(start, [](auto&&...) { return false; });
     };
 
@@ -47,16 +47,16 @@ void read_rows(const Database& database, std::string_view table, std::string_vie
     while (!read(next, take)) {
         // A damaged page hides a range of rows. Search for the next readable row behind it.
         constexpr std::int64_t most_hidden = 1'000'000'000;
-        auto hidden = next, seen = next + 1;
-        while (!is_seen(seen)) {
-            if (seen - next > most_hidden) return;  // No readable rows follow.
-            hidden = std::exchange(seen, seen + (seen - next));
+        auto unreadable = next, readable = next + 1;
+        while (!is_readable(readable)) {
+            if (readable - next > most_hidden) return;  // No readable rows follow.
+            unreadable = std::exchange(readable, readable + (readable - next));
         }
-        while (seen - hidden > 1) {
-            const auto middle = hidden + (seen - hidden) / 2;
-            (is_seen(middle) ? seen : hidden) = middle;
+        while (readable - unreadable > 1) {
+            const auto middle = unreadable + (readable - unreadable) / 2;
+            (is_readable(middle) ? readable : unreadable) = middle;
         }
-        next = seen;
+        next = readable;
     }
 }
 
@@ -66,7 +66,7 @@ struct Column {
 
 // Returns whether the values have the types of their columns, and JSON columns contain JSON. SQLite
 // itself doesn't notice such damage.
-bool is_whole(const std::vector<Column>& columns, const json::Array& row) {
+bool fits_columns(const std::vector<Column>& columns, const json::Array& row) {
     for (std::size_t i = 0; i < columns.size(); ++i) {
         const auto& [name, type] = columns[i];
         const auto& value = row[i];
@@ -92,7 +92,7 @@ void copy_rows(const Database& from, const Database& to, const std::string& tabl
                                                all, fmt::join(values, ", ")));
     read_rows(from, table, all, [&](const std::string& text) {
         const auto row = json::try_parse(text);
-        if (!row || !is_whole(columns, *row->array())) return;
+        if (!row || !fits_columns(columns, *row->array())) return;
         try {
             insert.run({text});
         } catch (const sqlite::Error& error) {
@@ -122,7 +122,7 @@ void remove_orphans(const Database& database) {
 
 // Renumbers the events of threads that have lost some, because phones expect no gaps. In a new
 // epoch, phones request all events again.
-void close_holes(const Database& database) {
+void renumber_events(const Database& database) {
     std::vector<std::string> threads;
     for (const auto& row : database.query(
              "SELECT thread_id FROM zelvo_threads t WHERE last_seq <>"
@@ -161,15 +161,15 @@ std::optional<Database> open_damaged(const std::filesystem::path& path) {
 void rescue(const Database& from, const Database& to) {
     from.run("BEGIN");  // One long read is faster than many short ones.
     to.run_script("PRAGMA foreign_keys = OFF");
-    sqlite::Transaction change(to);
+    sqlite::Transaction transaction(to);
     for (const auto* table : {"zelvo_workspaces", "zelvo_threads", "zelvo_thread_tokens",
                               "zelvo_operations", "zelvo_queue_barriers", "zelvo_timeline_events",
                               "zelvo_approvals", "zelvo_artifacts", "zelvo_notification_outbox"}) {
         copy_rows(from, to, table);
     }
     remove_orphans(to);
-    close_holes(to);
-    change.commit();
+    renumber_events(to);
+    transaction.commit();
 }
 
 std::filesystem::path replacement_of(const std::filesystem::path& path) {

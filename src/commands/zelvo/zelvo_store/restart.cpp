@@ -34,7 +34,7 @@ void mark_indeterminate(const Store& store, const std::string& operation_id,
 }  // namespace
 
 std::uint64_t reconcile_after_restart(const Store& store) {
-    Change change(store, "开始 Zelvo 重启恢复事务失败");
+    StoreTransaction transaction(store, "开始 Zelvo 重启恢复事务失败");
     const auto now = times::now_ms();
     store.run("恢复重启前在途通知失败",
               "UPDATE zelvo_notification_outbox SET state='pending', updated_at=?1"
@@ -54,7 +54,7 @@ std::uint64_t reconcile_after_restart(const Store& store) {
     for (const auto& [operation_id, thread_id] : interrupted) {
         mark_indeterminate(store, operation_id, thread_id);
     }
-    change.commit("提交 Zelvo 重启恢复失败");
+    transaction.commit("提交 Zelvo 重启恢复失败");
     return interrupted.size();
 }
 

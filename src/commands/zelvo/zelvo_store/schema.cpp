@@ -171,7 +171,7 @@ void write_version(const Database& database) {
 }
 
 void create(const Store& store) {
-    Change change(store, "开始 Zelvo 数据库初始化失败");
+    StoreTransaction transaction(store, "开始 Zelvo 数据库初始化失败");
     attempt("创建 Zelvo 数据库失败", [&] {
         store.database().run_script(
             fmt::format("CREATE TABLE IF NOT EXISTS zelvo_workspaces {}{}{}{}{}{}{}{}",
@@ -179,7 +179,7 @@ void create(const Store& store) {
                         operations_by_state, queue_barriers(), other_tables));
     });
     write_version(store.database());
-    change.commit("提交 Zelvo 数据库初始化失败");
+    transaction.commit("提交 Zelvo 数据库初始化失败");
 }
 
 // ---- Versions 1 to 7
@@ -236,13 +236,13 @@ void upgrade(const Store& store, std::int64_t version) {
     // Otherwise, the old table of workspaces couldn't be dropped, because threads refer to it.
     // SQLite ignores this inside a transaction.
     database.run_script("PRAGMA foreign_keys = OFF");
-    Change change(store, "开始升级 Zelvo 数据库失败");
+    StoreTransaction transaction(store, "开始升级 Zelvo 数据库失败");
     upgrade_tables(database, version);
     if (database.first<std::int64_t>("SELECT count(*) FROM pragma_foreign_key_check") != 0) {
         throw Failure("工作区升级外键检查失败");
     }
     write_version(database);
-    change.commit("提交 Zelvo 数据库升级失败");
+    transaction.commit("提交 Zelvo 数据库升级失败");
     database.run_script("PRAGMA foreign_keys = ON");
 }
 
@@ -261,7 +261,7 @@ void refuse_newer(std::int64_t version) {
 
 // Throws if the file has a newer version. Only reads it, because opening it for writing may already
 // change it.
-void look_at_version(const std::filesystem::path& path) {
+void refuse_newer_file(const std::filesystem::path& path) {
     std::int64_t version;
     try {
         version = version_of(Database::open_read_only(path, busy_limit));
@@ -276,7 +276,7 @@ void look_at_version(const std::filesystem::path& path) {
 
 Database open(const std::filesystem::path& path) {
     attempt("创建 Zelvo 数据目录失败", [&] { files::make_folders(path.parent_path()); });
-    look_at_version(path);
+    refuse_newer_file(path);
     const Store store(
         attempt("打开 Zelvo 数据库失败", [&] { return Database::open(path, busy_limit); }));
     const auto& database = store.database();

@@ -55,11 +55,11 @@ std::int64_t Store::run(std::string_view step, std::string_view sql, sqlite::Val
     return attempt(step, [&] { return database_.run(sql, values); });
 }
 
-Change::Change(const Store& store, std::string_view step) {
+StoreTransaction::StoreTransaction(const Store& store, std::string_view step) {
     attempt(step, [&] { transaction_.emplace(store.database()); });
 }
 
-void Change::commit(std::string_view step) {
+void StoreTransaction::commit(std::string_view step) {
     attempt(step, [&] { transaction_->commit(); });
 }
 

@@ -67,9 +67,9 @@ class Store {
 
 // A transaction: its changes are undone unless `commit` is called. Locks the database for writing
 // at once.
-class Change {
+class StoreTransaction {
  public:
-    Change(const Store& store, std::string_view step);
+    StoreTransaction(const Store& store, std::string_view step);
     void commit(std::string_view step);
 
  private:
@@ -135,7 +135,7 @@ namespace store_detail {
 class Connection {
  public:
     template <class F>
-    decltype(auto) lend(App& app, F&& use) {
+    decltype(auto) run(App& app, F&& use) {
         try {
             return use(store_of(app));
         } catch (const Failure& failure) {
@@ -164,7 +164,7 @@ using Read = decltype(read_row<Columns...>(std::declval<sqlite::Row>()));
 template <class F>
 decltype(auto) with_store(App& app, F&& use) {
     return store_detail::connection().with(
-        [&](auto& connection) -> decltype(auto) { return connection.lend(app, use); });
+        [&](auto& connection) -> decltype(auto) { return connection.run(app, use); });
 }
 
 // Makes a command from a function that takes the store and the command's arguments.

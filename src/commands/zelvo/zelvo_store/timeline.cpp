@@ -46,13 +46,13 @@ TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInp
     check_id("timeline kind", input.kind);
     if (!input.payload.object()) throw Failure("timeline payload 必须是对象");
 
-    Change change(store, "开始 timeline 事务失败");
+    StoreTransaction transaction(store, "开始 timeline 事务失败");
     TimelineEnd end(store, "thread 不存在或读取失败", input.thread_id);
     const auto now = times::now_ms();
     const auto seq =
         end.add("写入 timeline event 失败", input.operation_id, input.kind, input.payload, now);
     end.advance("推进 timeline cursor 失败");
-    change.commit("提交 timeline event 失败");
+    transaction.commit("提交 timeline event 失败");
     // Return the payload as readers get it, with sorted keys.
     auto payload = json::parse(json::write(input.payload, json::Keys::sorted));
     return {input.thread_id, end.epoch(),        seq, input.operation_id,

@@ -6,7 +6,7 @@
 // without gaps, so that a phone can request those that it lacks.
 namespace desktop_lib::commands::zelvo_store {
 
-// Adds events to the end of a thread's timeline. Use it within a transaction (`Change`).
+// Adds events to the end of a thread's timeline. Use it within a transaction (`StoreTransaction`).
 class TimelineEnd {
  public:
     TimelineEnd(const Store& store, std::string_view step, const std::string& thread_id);

@@ -88,10 +88,10 @@ void cancel_held_work(const Store& store, const std::string& thread_id,
 
 OperationRecord accept_turn(const Store& store, const AcceptTurnInput& input) {
     check(input);
-    Change change(store, "开始接受 turn 事务失败");
+    StoreTransaction transaction(store, "开始接受 turn 事务失败");
     if (auto known = load_operation_by_client(store, input.device_id, input.client_operation_id)) {
         known->duplicate = true;
-        change.commit("结束幂等读取事务失败");
+        transaction.commit("结束幂等读取事务失败");
         return *known;
     }
 
@@ -115,7 +115,7 @@ OperationRecord accept_turn(const Store& store, const AcceptTurnInput& input) {
         throw Failure("接受 turn 时 timeline cursor 发生并发变化");
     }
     auto operation = get_operation(store, "operation 写入后无法读回", operation_id);
-    change.commit("提交接受 turn 事务失败");
+    transaction.commit("提交接受 turn 事务失败");
     return operation;
 }
 

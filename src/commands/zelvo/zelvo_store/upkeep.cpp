@@ -69,7 +69,7 @@ void delete_threads(const Store& store, const std::vector<std::string>& threads)
 // Deletes old rows. Returns the artifact files of the deleted threads.
 std::vector<std::string> clean_up_rows(const Store& store, std::int64_t now,
                                        CleanupReport& report) {
-    Change change(store, "开始 Zelvo 清理事务失败");
+    StoreTransaction transaction(store, "开始 Zelvo 清理事务失败");
     report.notifications = store.run(
         "清理过期通知元数据失败",
         "DELETE FROM zelvo_notification_outbox WHERE state='delivered' AND updated_at < ?1",
@@ -83,7 +83,7 @@ std::vector<std::string> clean_up_rows(const Store& store, std::int64_t now,
                    [&](const sqlite::Row& row) { locators.push_back(row.get<std::string>(0)); });
     }
     if (!threads.empty()) delete_threads(store, threads);
-    change.commit("提交 Zelvo 清理事务失败");
+    transaction.commit("提交 Zelvo 清理事务失败");
     return locators;
 }
 

@@ -47,8 +47,8 @@ std::optional<BoundWorkspace> workspace_for_thread(const Store& store, const std
         " JOIN zelvo_workspaces w ON w.workspace_id=t.workspace_id WHERE t.thread_id=?1",
         {thread_id});
     if (!place) return {};
-    const auto& [owner, runtime_cwd] = *place;
-    if (owner != project_id) throw Failure("这条会话不属于所选项目");
+    const auto& [thread_project, runtime_cwd] = *place;
+    if (thread_project != project_id) throw Failure("这条会话不属于所选项目");
 
     auto [id, kind, root, fingerprint] =
         store.get<std::string, std::string, std::string, std::optional<std::string>>(

@@ -67,7 +67,7 @@ void add_commands(Commands& commands) {
     commands.in_order("zelvo_fail_notification", in_store(fail_notification), "notificationId");
 
     // Codex threads that the user started on this computer.
-    commands.in_order("zelvo_codex_threads", in_store(free_codex_threads), "projects");
+    commands.in_order("zelvo_codex_threads", in_store(unadopted_codex_threads), "projects");
     // In the background, because it reads a file that may be long.
     commands.in_background("zelvo_codex_thread_history", codex_thread_history, "codexThreadId",
                            "projects");
