@@ -27,22 +27,22 @@ constexpr Stages preview_stages{"preview_staging", "preview_open", "preview_vali
 constexpr Stages import_stages{"import_staging", "open_package", "validate_package"};
 
 // A decrypted package whose content has been validated.
-struct Received {
+struct OpenedPackage {
     Staging staging;
     PortableConversation conversation;
 
     Path payload() const { return staging.path() / "payload"; }
 };
-Received open_package(const StoredPackage& package, const Stages& stages) {
-    Received received{friendly(stages.staging, "暂时无法读取迁移文件。", [] { return Staging(); }),
-                      {}};
-    const auto payload = received.payload();
+OpenedPackage open_package(const StoredPackage& package, const Stages& stages) {
+    OpenedPackage opened{
+        friendly(stages.staging, "暂时无法读取迁移文件。", [] { return Staging(); }), {}};
+    const auto payload = opened.payload();
     friendly(stages.open, "迁移密码不正确,或文件已经损坏。",
              [&] { korvel_chat_transfer::open_archive(package.file, payload, package.password); });
-    received.conversation = friendly(stages.validate, "迁移文件校验失败,无法导入。", [&] {
+    opened.conversation = friendly(stages.validate, "迁移文件校验失败,无法导入。", [&] {
         return korvel_chat_transfer::validate_payload(payload).conversation;
     });
-    return received;
+    return opened;
 }
 
 ProjectMatch match_local_project(const std::optional<ProjectDescriptor>& project,
@@ -78,8 +78,8 @@ ImportOutcome outcome_of(const std::optional<RelatedThread>& local) {
 
 // Imports the conversation as a new thread and records it in the registry. If recording fails,
 // deletes the thread again.
-Task<std::string> add_thread(App& app, const Received& received, std::string work_dir) {
-    const auto& conversation = received.conversation;
+Task<std::string> add_thread(App& app, const OpenedPackage& opened, std::string work_dir) {
+    const auto& conversation = opened.conversation;
     const auto codex_home = codex::codex_dir();
     const auto programs = co_await blocking(remote::codex_spawn_candidates);
     if (programs.empty()) throw Failure("请先安装 Codex CLI。");
@@ -99,7 +99,7 @@ Task<std::string> add_thread(App& app, const Received& received, std::string wor
                          .base_events = conversation.events,
                          .imported_event_count = conversation.events.size(),
                          .events_schema = RegistryThread::current_schema},
-                        received.payload() / "blobs");
+                        opened.payload() / "blobs");
         });
         co_return thread_id;
     } catch (const Failure& failure) {
@@ -149,11 +149,11 @@ Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std
     const auto package = received_package_of(upload_id);
     work_dir = std::string(text::trim(work_dir));
     if (work_dir.empty()) throw Failure("请先选择这条聊天在本机的工作目录。");
-    const auto received = co_await blocking([&] {
+    const auto opened = co_await blocking([&] {
         if (!files::is_folder(work_dir)) throw Failure("所选的工作目录不存在,请重新选择。");
         return open_package(package, import_stages);
     });
-    const auto& conversation = received.conversation;
+    const auto& conversation = opened.conversation;
 
     ImportReport report{.conversation_id = conversation.conversation_id,
                         .snapshot_id = conversation.snapshot_id,
@@ -173,7 +173,7 @@ Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std
     if (report.outcome == ImportOutcome::unchanged || report.outcome == ImportOutcome::newer_kept) {
         report.imported_thread_id = local->thread_id;
     } else {
-        report.imported_thread_id = co_await add_thread(app, received, work_dir);
+        report.imported_thread_id = co_await add_thread(app, opened, work_dir);
     }
     co_return report;
 }

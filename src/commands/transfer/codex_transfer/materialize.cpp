@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto patience = 30s;
+constexpr auto response_timeout = 30s;
 constexpr auto cannot_prepare = "暂时无法准备聊天导入。";
 
 // A running `codex app-server`. Send it one request at a time, each with another number as its id.
@@ -30,11 +30,11 @@ class AppServer {
 
     // Returns the whole response, with its "result" or "error".
     Task<json::Value> ask(int id, std::string method, json::Object parameters) {
-        return in_time(codex_.ask(id, std::move(method), std::move(parameters)));
+        return with_timeout(codex_.ask(id, std::move(method), std::move(parameters)));
     }
 
     // Sends the messages that begin every connection. Returns false if Codex refuses them.
-    Task<bool> greet(std::string name) {
+    Task<bool> initialize(std::string name) {
         const auto response =
             co_await ask(1, "initialize",
                          {{"capabilities", json::Object{{"experimentalApi", true}}},
@@ -50,7 +50,7 @@ class AppServer {
     }
 
     Task<json::Value> import_completed(std::string import_id) {
-        return in_time(find_completed(std::move(import_id)));
+        return with_timeout(find_completed(std::move(import_id)));
     }
 
  private:
@@ -66,11 +66,11 @@ class AppServer {
         }
     }
 
-    static Task<json::Value> in_time(Task<json::Value> response) {
+    static Task<json::Value> with_timeout(Task<json::Value> response) {
         constexpr auto too_late = "聊天导入响应超时。";
         try {
-            auto in_time = co_await within(patience, std::move(response));
-            if (in_time) co_return std::move(*in_time);
+            auto received = co_await within(response_timeout, std::move(response));
+            if (received) co_return std::move(*received);
         } catch (const ProgramEnded&) {
             // Codex has ended, so no response will come.
         }
@@ -122,8 +122,8 @@ void collect_json_strings(const json::Value& value, std::string& texts) {
     }
 }
 
-// Returns the rest of the text behind the message, or nothing if the text doesn't contain it.
-std::optional<std::string_view> behind(std::string_view message, std::string_view text) {
+// Returns the rest of the text after the message, or nothing if the text doesn't contain it.
+std::optional<std::string_view> text_after(std::string_view message, std::string_view text) {
     const auto* found = memmem(text.data(), text.size(), message.data(), message.size());
     if (!found) return {};
     text.remove_prefix(static_cast<const char*>(found) - text.data() + message.size());
@@ -132,8 +132,8 @@ std::optional<std::string_view> behind(std::string_view message, std::string_vie
 
 // Returns whether Codex's response contains every message of the conversation. With `in_order`, two
 // messages with the same text must be there twice.
-bool holds_all_messages(const json::Value& response, const PortableConversation& conversation,
-                        bool in_order) {
+bool contains_all_messages(const json::Value& response, const PortableConversation& conversation,
+                           bool in_order) {
     if (response.object()->find("error")) return false;
     std::string texts;
     collect_json_strings(response["result"]["thread"]["turns"], texts);
@@ -141,8 +141,8 @@ bool holds_all_messages(const json::Value& response, const PortableConversation&
     for (const auto& event : conversation.events) {
         const auto message = message_of(event);
         if (!message) continue;
-        auto next = behind(message->text, rest);
-        if (!next && !in_order) next = behind(message->text, texts);
+        auto next = text_after(message->text, rest);
+        if (!next && !in_order) next = text_after(message->text, texts);
         if (!next) return false;
         rest = *next;
     }
@@ -250,15 +250,15 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
         return home;
     });
     auto codex = co_await start_importer(codex_program, codex_home, home.path());
-    if (!co_await codex.greet("korvel_chat_transfer")) {
+    if (!co_await codex.initialize("korvel_chat_transfer")) {
         throw Failure("本机任务程序不支持聊天迁移,请先更新当前工具。");
     }
     const auto thread_id = co_await import_session(codex);
 
     const auto read =
         co_await codex.ask(4, "thread/read", {{"includeTurns", true}, {"threadId", thread_id}});
-    const bool may_lack_first = opening.empty() && !user_begins(conversation.events);
-    if (!holds_all_messages(read, conversation, may_lack_first)) {
+    const bool in_order = opening.empty() && !user_begins(conversation.events);
+    if (!contains_all_messages(read, conversation, in_order)) {
         try {
             co_await codex.ask(5, "thread/delete", {{"threadId", thread_id}});
         } catch (const Failure&) {
@@ -295,7 +295,7 @@ Task<std::string> materialize_with_codex(Path codex_program, Path codex_home,
 
 Task<void> delete_codex_thread(Path codex_program, Path codex_home, std::string thread_id) {
     auto codex = co_await AppServer::start(codex_program, {{"CODEX_HOME", codex_home}});
-    if (!co_await codex.greet("korvel_chat_transfer_rollback")) {
+    if (!co_await codex.initialize("korvel_chat_transfer_rollback")) {
         throw Failure("initialize rejected");
     }
     const auto response = co_await codex.ask(2, "thread/delete", {{"threadId", thread_id}});

@@ -30,13 +30,13 @@ Ids ancestors(const std::vector<std::string>& heads, const Index& events) {
     return seen;
 }
 
-bool agree(const PortableEvent& a, const PortableEvent& b) {
+bool is_same_event(const PortableEvent& a, const PortableEvent& b) {
     const bool hashed = !a.content_hash.empty() && !b.content_hash.empty();
     return (!hashed || a.content_hash == b.content_hash) && a.kind == b.kind &&
            a.payload == b.payload && a.parent_event_ids == b.parent_event_ids;
 }
 
-bool holds_all(const auto& ids, const std::vector<std::string>& wanted) {
+bool contains_all(const auto& ids, const std::vector<std::string>& wanted) {
     return std::ranges::all_of(
         wanted, [&](const auto& id) { return std::ranges::find(ids, id) != ids.end(); });
 }
@@ -51,16 +51,16 @@ Relation compare(const std::string& conversation_id, const std::vector<std::stri
     for (const auto* list : {&local_events, &received.events}) {
         for (const auto& event : *list) {
             const auto [known, is_new] = events.try_emplace(event.event_id, &event);
-            if (!is_new && !agree(*known->second, event)) return Relation::unrelated;
+            if (!is_new && !is_same_event(*known->second, event)) return Relation::unrelated;
         }
     }
 
-    if (local_heads.size() == received.heads.size() && holds_all(received.heads, local_heads)) {
+    if (local_heads.size() == received.heads.size() && contains_all(received.heads, local_heads)) {
         return Relation::same;
     }
     const auto here = ancestors(local_heads, events), there = ancestors(received.heads, events);
-    if (holds_all(there, local_heads)) return Relation::newer_there;
-    if (holds_all(here, received.heads)) return Relation::newer_here;
+    if (contains_all(there, local_heads)) return Relation::newer_there;
+    if (contains_all(here, received.heads)) return Relation::newer_here;
     const bool share = std::ranges::any_of(here, [&](auto id) { return there.contains(id); });
     return share ? Relation::branched : Relation::unrelated;
 }

@@ -59,7 +59,7 @@ std::string device_id_in(const RegistryFile& file) {
     return id.empty() ? new_device_id() : id;
 }
 
-void follow(PortableEvent& event, std::span<const PortableEvent> before) {
+void set_parent(PortableEvent& event, std::span<const PortableEvent> before) {
     event.parent_event_ids.clear();
     if (!before.empty()) event.parent_event_ids.push_back(before.back().event_id);
 }
@@ -166,7 +166,7 @@ std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> even
     if (imported_boundary(*entry, thread.id) && !user_begins(recorded) && user_begins(events)) {
         // Remove the title, which the import has added as the user's first message.
         events.erase(events.begin());
-        if (!events.empty()) follow(events[0], {});
+        if (!events.empty()) set_parent(events[0], {});
     }
 
     // If the user has edited or removed a message since, everything from there on counts as new.
@@ -174,7 +174,7 @@ std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> even
     auto result = entry->base_events;
     result.resize(common.recorded);
     for (auto& event : std::span(events).subspan(common.read)) {
-        follow(event, result);
+        set_parent(event, result);
         result.push_back(std::move(event));
     }
     return result;

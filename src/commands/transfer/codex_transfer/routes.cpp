@@ -98,24 +98,25 @@ bool is_upload_id(std::string_view id) {
            id.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789-") == id.npos;
 }
 
-struct Received {
+struct UploadResult {
     std::optional<ReceivedPackage> package;
     int problem = 500;  // the response's status if there is no package
 };
 
 // Returns the result if the upload needn't be stored: the package that arrived earlier with this
 // id, or a refusal because the inbox is full.
-std::optional<Received> known_or_full(const std::vector<ReceivedPackage>& packages,
-                                      const std::string& id) {
+std::optional<UploadResult> known_or_full(const std::vector<ReceivedPackage>& packages,
+                                          const std::string& id) {
     const auto known = std::ranges::find(packages, id, &ReceivedPackage::id);
-    if (known != packages.end()) return Received{.package = *known};
-    if (packages.size() >= most_received) return Received{.problem = 409};
+    if (known != packages.end()) return UploadResult{.package = *known};
+    if (packages.size() >= most_received) return UploadResult{.problem = 409};
     return {};
 }
 
 // Adds the complete upload to the inbox and announces it. A phone that has lost its connection
 // uploads the package again: the first complete upload counts.
-Received add_package(LanInbox& inbox, const ArrivingFile& file, const ReceivedPackage& package) {
+UploadResult add_package(LanInbox& inbox, const ArrivingFile& file,
+                         const ReceivedPackage& package) {
     const auto other = inbox.received.with([&](auto& packages) {
         auto other = known_or_full(packages, package.id);
         if (other) return other;
@@ -128,7 +129,7 @@ Received add_package(LanInbox& inbox, const ArrivingFile& file, const ReceivedPa
     return {.package = package};
 }
 
-Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
+Task<UploadResult> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
     const ArrivingFile arriving(inbox.folder);
     std::uint64_t bytes = 0;
     std::string_view stage = "lan_upload_create";
@@ -138,10 +139,10 @@ Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
         stage = "lan_upload_write";
         while (const auto piece = co_await exchange.read_piece()) {
             bytes += piece->size();
-            if (bytes > largest_upload) co_return Received{.problem = 413};
+            if (bytes > largest_upload) co_return UploadResult{.problem = 413};
             co_await blocking([&] { files::write_all(file, *piece); });
         }
-        if (bytes == 0) co_return Received{.problem = 400};
+        if (bytes == 0) co_return UploadResult{.problem = 400};
         stage = "lan_upload_hash";
         const auto sha256 =
             co_await blocking([&] { return crypto::sha256_hex_of_file(arriving.name); });
@@ -156,7 +157,7 @@ Task<Received> store_body(Exchange& exchange, LanInbox& inbox, std::string id) {
     } catch (const Failure& failure) {
         log_failure(stage, failure);
     }
-    co_return Received{};
+    co_return UploadResult{};
 }
 
 Task<void> receive_package(Exchange& exchange, LanServerState& state, std::string id) {
