@@ -54,7 +54,7 @@ void write_record(const Path& path, const BackupRecord& record) {
 
 // Deletes the record of a backup. Ignores a failure, because a record without its folder does no
 // harm.
-void forget(const Path& backup, std::string_view operation) {
+void remove_record(const Path& backup, std::string_view operation) {
     try {
         files::remove_file(record_path(backup));
     } catch (const Failure& failure) {
@@ -88,7 +88,7 @@ Path create_backup(const Path& state_root, const Path& folder, const OwnerMarker
         files::rename(folder, backup);
     } catch (const Failure& failure) {
         log_io("backup installed skill", folder, failure);
-        forget(backup, "undo Skill backup record");
+        remove_record(backup, "undo Skill backup record");
         throw Failure("无法备份当前 Skill，已停止操作");
     }
     return backup;
@@ -96,7 +96,7 @@ Path create_backup(const Path& state_root, const Path& folder, const OwnerMarker
 
 void undo_backup(const Path& backup, const Path& folder) {
     files::rename(backup, folder);
-    forget(backup, "undo Skill backup record");
+    remove_record(backup, "undo Skill backup record");
 }
 
 void prune_update_backups(const Path& state_root, std::string_view skill_id) {
@@ -114,7 +114,7 @@ void prune_update_backups(const Path& state_root, std::string_view skill_id) {
         const auto backup = backup_path(state_root, record.id);
         try {
             discard(state_root, backup);
-            forget(backup, "prune Skill update backup record");
+            remove_record(backup, "prune Skill update backup record");
         } catch (const Failure& failure) {
             log_io("prune Skill update backup", backup, failure);
         }
@@ -194,7 +194,7 @@ void restore(const Path& skills_root, const Path& state_root, const std::string&
         remove_owner_record(state_root, record.marker.id);
         throw Failure("无法恢复 Skill 备份，请检查目录权限");
     }
-    forget(backup, "remove restored backup record");
+    remove_record(backup, "remove restored backup record");
 }
 
 void remove(const Path& state_root, const std::string& backup_id) {

@@ -138,8 +138,8 @@ void write_package(const Path& folder, const std::vector<SkillPackageFile>& file
 
 // Moves the old version back. If that fails, keeps the new version's files, which may help support
 // to repair the skill.
-void put_back(const Path& backup, const Path& folder, Staged& new_version,
-              std::string_view operation, const char* message) {
+void restore_old_version(const Path& backup, const Path& folder, Staged& new_version,
+                         std::string_view operation, const char* message) {
     new_version.keep();
     io_step(operation, folder, message, [&] { undo_backup(backup, folder); });
     new_version.keep(false);
@@ -154,8 +154,8 @@ void commit(Staged& staged, const Path& folder, const std::optional<Path>& backu
     } catch (const Failure& failure) {
         log_io("commit installed skill", folder, failure);
         if (backup) {
-            put_back(*backup, folder, staged, "restore installed skill",
-                     "Skill 更新失败，且旧版本未能自动恢复；请联系客服处理");
+            restore_old_version(*backup, folder, staged, "restore installed skill",
+                                "Skill 更新失败，且旧版本未能自动恢复；请联系客服处理");
         }
         throw Failure("Skill 安装未完成，原版本已保留，请稍后重试");
     }
@@ -163,8 +163,8 @@ void commit(Staged& staged, const Path& folder, const std::optional<Path>& backu
 
 // Removes a new version that is already in its place, because its owner record can't be written.
 // Then restores the old version.
-void withdraw(const Path& state_root, const Path& folder, const std::string& slug,
-              const std::optional<Path>& backup) {
+void remove_unrecorded(const Path& state_root, const Path& folder, const std::string& slug,
+                       const std::optional<Path>& backup) {
     Staged quarantine(staging_root(state_root) /
                       fmt::format("{}-record-failed-{}", slug, times::now_ms()));
     try {
@@ -176,8 +176,9 @@ void withdraw(const Path& state_root, const Path& folder, const std::string& slu
                 [&] { files::remove_tree(folder); });
     }
     if (backup) {
-        put_back(*backup, folder, quarantine, "restore installed skill after record failure",
-                 "Skill 更新失败，且原版本未能自动恢复；请联系客服处理");
+        restore_old_version(*backup, folder, quarantine,
+                            "restore installed skill after record failure",
+                            "Skill 更新失败，且原版本未能自动恢复；请联系客服处理");
     }
 }
 
@@ -222,10 +223,10 @@ SkillInstallStatus install_with_roots(const Path& skills_root, const Path& state
     try {
         write_owner_record(state_root, marker);
     } catch (const Failure&) {
-        withdraw(state_root, folder, slug, backup);
+        remove_unrecorded(state_root, folder, slug, backup);
         throw;
     }
-    forget_marker_file(folder);
+    remove_marker_file(folder);
     prune_update_backups(state_root, slug);
     return status_for(skills_root, state_root, identity);
 }
@@ -267,7 +268,7 @@ void remove(const Path& skills_root, const Path& state_root, const std::string& 
         }
         throw;
     }
-    forget_marker_file(backup);
+    remove_marker_file(backup);
 }
 
 }  // namespace
@@ -305,7 +306,7 @@ void finish_installation(const Path& state_root, const Path& folder) {
     const auto marker = read_marker_file(folder / marker_file);
     if (!marker || folder.filename() != marker->id || !is_intact(folder, *marker)) return;
     write_owner_record(state_root, *marker);
-    forget_marker_file(folder);
+    remove_marker_file(folder);
 }
 
 // Only logs a failure, so that the other skills are still repaired.

@@ -201,7 +201,7 @@ void compare_with_latest(SkillHubManagedInstall& install, const ApiSkillDetailRe
 }
 
 // Stores the skill's name and icon, so that the list has them even without the marketplace.
-void remember(const std::string& id, const ApiInstalledPresentation& skill) {
+void store_presentation(const std::string& id, const ApiInstalledPresentation& skill) {
     try {
         mutation_lock().with([&](auto) {
             const auto folder = codex::user_skills_root() / id, state_root = user_state_root();
@@ -215,7 +215,7 @@ void remember(const std::string& id, const ApiInstalledPresentation& skill) {
             marker->icon_url = safe_icon_url(skill.icon_url);
             if (*marker == before && !files::info(folder / marker_file)) return;
             write_owner_record(state_root, *marker);
-            forget_marker_file(folder);
+            remove_marker_file(folder);
         });
     } catch (const Failure& failure) {
         log_line("skill_hub installed metadata record update failed ({}): {}", id,
@@ -258,7 +258,7 @@ Task<std::vector<SkillHubManagedInstall>> skill_hub_installed() {
             if (!details[i]) continue;
             show(managed[i]->skill, *details[i]);
             compare_with_latest(*managed[i], *details[i]);
-            remember(managed[i]->skill.id, details[i]->skill);
+            store_presentation(managed[i]->skill.id, details[i]->skill);
         }
     });
     co_return installs;

@@ -16,7 +16,7 @@ constexpr std::size_t skill_hub_json_max_bytes = 4 << 20;
 // Returns the address of a redirect. Throws if it leads away from the marketplace's own hosts: we
 // trust responses, above all the signing keys, only because of the encrypted connection to these
 // hosts.
-std::string checked(const Url& url) {
+std::string checked_redirect(const Url& url) {
     // The stand-in plays the marketplace in development and tests, so allow its address too.
     const bool stands_in = url.is_http() && url.origin() == deployment::stand_in();
     const bool is_own = url.host == Url::parse(deployment::skill_hub_api)->host ||
@@ -50,11 +50,12 @@ Task<MarketplaceClient> skill_hub_client() {
 Task<std::unique_ptr<http::Stream>> MarketplaceClient::open(MarketplaceRequest request) const {
     auto address = deployment::skill_hub_api + request.path;
     if (!request.query.empty()) address += "?" + form_encoded(request.query);
-    auto response = co_await client_.open({.url = deployment::outside(address),
-                                           .connect_timeout = request.timeout,
-                                           .timeout = request.timeout,
-                                           .follow = [](auto&, auto& to) { return checked(to); },
-                                           .most_redirects = 4});
+    auto response =
+        co_await client_.open({.url = deployment::outside(address),
+                               .connect_timeout = request.timeout,
+                               .timeout = request.timeout,
+                               .follow = [](auto&, auto& to) { return checked_redirect(to); },
+                               .most_redirects = 4});
     if (http::redirect(response->status, response->headers)) {
         throw http::RequestError({"too many SkillHub redirects"});
     }

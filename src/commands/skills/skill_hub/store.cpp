@@ -85,7 +85,7 @@ void remove_owner_record(const Path& state_root, std::string_view id) {
             [&] { files::remove_file(path); });
 }
 
-void forget_marker_file(const Path& folder) {
+void remove_marker_file(const Path& folder) {
     const auto path = folder / marker_file;
     std::error_code ignored;  // The file may stay, as it says the same as the owner record.
     if (files::is_file(path)) std::filesystem::remove(path, ignored);

@@ -76,7 +76,7 @@ void write_owner_record(const Path& state_root, const OwnerMarker& marker);
 void remove_owner_record(const Path& state_root, std::string_view id);
 
 // Deletes the marker file in a skill's folder. Call it once there is an owner record.
-void forget_marker_file(const Path& folder);
+void remove_marker_file(const Path& folder);
 
 // Returns the text of a marker file or owner record.
 std::string marker_text(const OwnerMarker& marker);

@@ -28,13 +28,14 @@ std::optional<Path> real_path(const Path& path) {
 
 // A path as it was written, and its real path without links. Users also name skills through links,
 // so either may match.
-struct Place {
-    explicit Place(const Path& path) : components(paths::components(path)), real(real_path(path)) {}
+struct SkillPath {
+    explicit SkillPath(const Path& path)
+        : components(paths::components(path)), real(real_path(path)) {}
 
     std::vector<std::string> components;
     std::optional<Path> real;
 
-    bool operator==(const Place& other) const {
+    bool operator==(const SkillPath& other) const {
         return components == other.components || (real && real == other.real);
     }
 };
@@ -44,14 +45,14 @@ struct Place {
 struct SkillEntry {
     explicit SkillEntry(const toml::Item& item)
         : enabled(item["enabled"].boolean().value_or(true)) {
-        if (const auto path = item["path"].string()) {
-            place.emplace(*path);
+        if (const auto written = item["path"].string()) {
+            path.emplace(*written);
         } else if (const auto text = item["name"].string()) {
             name = text::trim(*text);
         }
     }
 
-    std::optional<Place> place;
+    std::optional<SkillPath> path;
     std::optional<std::string> name;
     bool enabled;
 };
@@ -65,11 +66,11 @@ struct Skill {
         if (const auto about = read_frontmatter(folder)) name = text::trim(about->name);
     }
 
-    Place folder, file;
+    SkillPath folder, file;
     std::string name;
 
     bool is_named_by(const SkillEntry& entry) const {
-        return entry.place ? entry.place == folder || entry.place == file : entry.name == name;
+        return entry.path ? entry.path == folder || entry.path == file : entry.name == name;
     }
     bool is_named_by(const toml::Item& entry) const { return is_named_by(SkillEntry(entry)); }
 };
