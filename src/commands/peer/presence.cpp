@@ -39,8 +39,15 @@ Wakeup& heartbeat_wakeup() {
     return wakeup;
 }
 
+enum class HeartbeatOutcome { success, unauthorized, failure };
+constexpr auto json_names(HeartbeatOutcome) {
+    using enum HeartbeatOutcome;
+    return std::array{json::named("success", success), json::named("unauthorized", unauthorized),
+                      json::named("failure", failure)};
+}
+
 struct PresenceEvent {
-    std::string kind;  // "success", "unauthorized" or "failure"
+    HeartbeatOutcome kind = HeartbeatOutcome::failure;
     std::int64_t at_ms = 0;
     std::int64_t sample_started_ms = 0;
     std::string origin;
@@ -115,14 +122,13 @@ Task<PresenceEvent> try_once(AuthSnapshot auth, std::string body, bool used_back
         const auto latency =
             std::chrono::duration_cast<std::chrono::milliseconds>(times::steady_now() - start);
         if (response->status == 401 || response->status == 403) {
-            event.kind = "unauthorized";
+            event.kind = HeartbeatOutcome::unauthorized;
             event.code = co_await refusal_code(*response);
         } else {
-            event.kind = "success";
+            event.kind = HeartbeatOutcome::success;
             if (response->status / 100 == 2) event.latency_ms = latency.count();
         }
     } catch (const http::RequestError& error) {
-        event.kind = "failure";
         event.cause = network_route::cause_of(error);
     }
     event.at_ms = times::now_ms();
@@ -137,7 +143,7 @@ Task<void> send_heartbeat(App& app) {
     if (!route) co_return;
 
     auto event = co_await try_once({*now.token, route->origin}, body, false);
-    if (event.kind == "failure") {
+    if (event.kind == HeartbeatOutcome::failure) {
         std::optional<std::string> backup;
         try {
             backup = co_await network_route::fallback(app, *route);

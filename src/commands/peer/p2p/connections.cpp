@@ -40,7 +40,7 @@ struct SessionContext {
     std::atomic<bool> end_reported = false;
     std::shared_ptr<Outgoing> outgoing;
 
-    void emit_end(const std::string& kind, std::optional<std::string> detail = std::nullopt) {
+    void emit_end(SessionEventKind kind, std::optional<std::string> detail = std::nullopt) {
         emit_session_end(app, end_reported, peer, kind, std::move(detail));
     }
 };
@@ -57,7 +57,7 @@ Task<void> write_lines(SessionContext& session, ControlWriter writer) {
     }
     session.outgoing->close();
     log_line("p2p: 向 {} 写控制流失败: {}", session.peer, failure);
-    session.emit_end("write_error", failure_detail(failure));
+    session.emit_end(SessionEventKind::write_error, failure_detail(failure));
 }
 
 Task<void> accept_uploads(SessionContext& session) {
@@ -81,7 +81,8 @@ Next handle_envelope(SessionContext& session, const std::string& line) {
         return Next::read_on;
     } catch (const Failure& error) {
         log_line("p2p: {} 的 Zelvo envelope 解析失败: {}", session.peer, error.message());
-        session.emit_end("malformed", failure_detail("envelope: " + error.message()));
+        session.emit_end(SessionEventKind::malformed,
+                         failure_detail("envelope: " + error.message()));
         return Next::end;
     }
 }
@@ -91,11 +92,12 @@ Next handle_control(SessionContext& session, const std::string& line) {
     if (const auto* malformed = std::get_if<proto::Malformed>(&message)) {
         log_line("p2p: {} 的控制流消息解析失败: {}; len={} head={}", session.peer,
                  malformed->reason, line.size(), json::quoted(text::first_characters(line, 120)));
-        session.emit_end("malformed", failure_detail("control: " + malformed->reason));
+        session.emit_end(SessionEventKind::malformed,
+                         failure_detail("control: " + malformed->reason));
         return Next::end;
     }
     if (const auto* unknown = std::get_if<proto::Unknown>(&message)) {
-        emit_session(session.app, session.peer, "unknown_msg", unknown->type);
+        emit_session(session.app, session.peer, SessionEventKind::unknown_msg, unknown->type);
     } else if (std::holds_alternative<proto::Ping>(message)) {
         try {
             send_value_to_peer(session.peer, proto::pong());
@@ -125,11 +127,11 @@ Task<void> read_lines(SessionContext& session, ControlReader reader) {
             line = co_await reader.recv_line();
         } catch (const Failure& error) {
             log_line("p2p: 读取 {} 的控制流失败: {}", session.peer, error.message());
-            session.emit_end("read_error", failure_detail(error.message()));
+            session.emit_end(SessionEventKind::read_error, failure_detail(error.message()));
             co_return;
         }
         if (!line) {
-            session.emit_end("closed");
+            session.emit_end(SessionEventKind::closed);
             co_return;
         }
         const auto handle = [&] { return handle_line(session, *line); };
@@ -160,14 +162,14 @@ Task<void> run_session(SessionContext& session, Handshake handshake) {
 
 void emit_established(const SessionContext& session, const proto::Hello& hello,
                       times::Steady begun) {
-    emit_session(session.app, session.peer, "handshake",
+    emit_session(session.app, session.peer, SessionEventKind::handshake,
                  fmt::format("{} · v{} · protocol {}", hello.device_label, hello.app_version,
                              hello.protocol));
     const auto connect_ms =
         std::chrono::duration_cast<std::chrono::milliseconds>(times::steady_now() - begun).count();
     const auto link = P2pNode::link_snapshot(session.connection);
     session.app.emit(link_event, {.peer = session.peer,
-                                  .stage = "established",
+                                  .stage = LinkStage::established,
                                   .path = link.path,
                                   .connect_ms = connect_ms,
                                   .rtt_ms = link.rtt_ms});
@@ -217,7 +219,7 @@ Task<void> serve_connection(App& app, Connection connection) {
     } catch (const Failure& error) {
         log_line("p2p: 与 {} 握手失败: {}", session.peer, error.message());
         emit_link_failure(app, session.peer, FailureStage::handshake);
-        session.emit_end("handshake_failed", failure_detail(error.message()));
+        session.emit_end(SessionEventKind::handshake_failed, failure_detail(error.message()));
         co_return;
     }
     const auto hello = handshake->hello;

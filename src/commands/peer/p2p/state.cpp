@@ -97,19 +97,19 @@ std::optional<std::string> failure_detail(std::string_view text) {
     return std::string(text::first_characters(line, 300));
 }
 
-void emit_session(App& app, const std::string& peer, const std::string& kind,
+void emit_session(App& app, const std::string& peer, SessionEventKind kind,
                   std::optional<std::string> detail) {
     app.emit(session_event, {peer, kind, std::move(detail)});
 }
 
 void emit_session_end(App& app, std::atomic<bool>& reported, const std::string& peer,
-                      const std::string& kind, std::optional<std::string> detail) {
+                      SessionEventKind kind, std::optional<std::string> detail) {
     if (!reported.exchange(true)) emit_session(app, peer, kind, std::move(detail));
 }
 
 void emit_link_failure(App& app, std::optional<std::string> peer, telemetry::FailureStage stage) {
     app.emit(link_event, {.peer = std::move(peer),
-                          .stage = "failed",
+                          .stage = LinkStage::failed,
                           .failure = stage,
                           .report = {{.failure = stage, .profile = current_profile()}}});
 }

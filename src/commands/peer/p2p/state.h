@@ -24,9 +24,32 @@ struct ZelvoMsgEvent {
 };
 inline constexpr Event<ZelvoMsgEvent> message_event{"p2p://zelvo"};
 
+enum class SessionEventKind {
+    handshake,    // The session has begun.
+    unknown_msg,  // The phone has sent a message of an unknown type.
+    // The other kinds say how the session has ended.
+    handshake_failed,
+    closed,
+    malformed,
+    read_error,
+    write_error,
+};
+constexpr auto json_names(SessionEventKind) {
+    using enum SessionEventKind;
+    return std::array{
+        json::named("handshake", handshake),
+        json::named("unknown_msg", unknown_msg),
+        json::named("handshake_failed", handshake_failed),
+        json::named("closed", closed),
+        json::named("malformed", malformed),
+        json::named("read_error", read_error),
+        json::named("write_error", write_error),
+    };
+}
+
 struct SessionEvent {
     std::string peer;
-    std::string kind;
+    SessionEventKind kind;
     std::optional<std::string> detail;
 
     static constexpr auto fields = std::tuple{
@@ -45,9 +68,21 @@ struct ConnectionCountEvent {
 };
 inline constexpr Event<ConnectionCountEvent> count_event{"p2p://connections"};
 
+enum class LinkStage {
+    established,
+    upgraded,  // The connection has moved to a direct path.
+    settled,   // The connection hasn't moved to a direct path in time.
+    failed,
+};
+constexpr auto json_names(LinkStage) {
+    using enum LinkStage;
+    return std::array{json::named("established", established), json::named("upgraded", upgraded),
+                      json::named("settled", settled), json::named("failed", failed)};
+}
+
 struct LinkEvent {
     std::optional<std::string> peer;
-    std::string stage;  // "established", "upgraded", "settled" or "failed"
+    LinkStage stage;
     telemetry::PathKind path = telemetry::PathKind::unknown;
     std::optional<std::uint64_t> connect_ms;
     std::optional<std::uint64_t> upgraded_to_direct_ms;
@@ -153,12 +188,12 @@ LiveSession session_of(const std::string& peer);
 // Returns the text as one line of at most 300 characters, or nothing if it is empty.
 std::optional<std::string> failure_detail(std::string_view text);
 
-void emit_session(App& app, const std::string& peer, const std::string& kind,
+void emit_session(App& app, const std::string& peer, SessionEventKind kind,
                   std::optional<std::string> detail = std::nullopt);
 // Like `emit_session`, but does nothing if `reported` is already true: each end is reported only
 // once.
 void emit_session_end(App& app, std::atomic<bool>& reported, const std::string& peer,
-                      const std::string& kind, std::optional<std::string> detail = std::nullopt);
+                      SessionEventKind kind, std::optional<std::string> detail = std::nullopt);
 void emit_link_failure(App& app, std::optional<std::string> peer, telemetry::FailureStage stage);
 void emit_connection_count(App& app);
 

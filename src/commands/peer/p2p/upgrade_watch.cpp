@@ -14,13 +14,15 @@ Task<void> watch_upgrade(App& app, std::string peer, ReadLink read_link, std::ui
         if (!link) co_return;
         const auto passed =
             std::chrono::duration_cast<std::chrono::milliseconds>(times::steady_now() - start);
-        LinkEvent event{
-            .peer = peer, .path = link->path, .connect_ms = connect_ms, .rtt_ms = link->rtt_ms};
+        LinkEvent event{.peer = peer,
+                        .stage = LinkStage::settled,
+                        .path = link->path,
+                        .connect_ms = connect_ms,
+                        .rtt_ms = link->rtt_ms};
         if (link->path == telemetry::PathKind::direct) {
-            event.stage = "upgraded";
+            event.stage = LinkStage::upgraded;
             event.upgraded_to_direct_ms = passed.count();
         } else if (passed >= 30s) {
-            event.stage = "settled";
             if (link->path == telemetry::PathKind::relay) {
                 event.report = {.ok = true,
                                 .path = link->path,

@@ -25,16 +25,16 @@ TEST_CASE("pages hear when a connection has moved to a direct path, or where it 
 
     struct Case {
         PathKind first, later;  // `later` applies from the fourth read on.
-        std::string stage;
+        LinkStage stage;
         bool reported;
     };
     const Case cases[] = {
-        {PathKind::relay, PathKind::direct, "upgraded", false},
-        {PathKind::relay, PathKind::relay, "settled", true},
-        {PathKind::unknown, PathKind::unknown, "settled", false},
+        {PathKind::relay, PathKind::direct, LinkStage::upgraded, false},
+        {PathKind::relay, PathKind::relay, LinkStage::settled, true},
+        {PathKind::unknown, PathKind::unknown, LinkStage::settled, false},
     };
     for (const auto& [first, later, stage, reported] : cases) {
-        CAPTURE(stage);
+        CAPTURE(json::to_text(stage));
         times::StoppedClock clock;
         const auto start = times::steady_now();
         const auto read_link = [first, later, reads = std::make_shared<int>(0)] {
@@ -49,9 +49,9 @@ TEST_CASE("pages hear when a connection has moved to a direct path, or where it 
         CHECK(emitted[0].stage == stage);
         CHECK(emitted[0].path == later);
         CHECK(emitted[0].connect_ms == 12);
-        CHECK(emitted[0].upgraded_to_direct_ms.has_value() == (stage == "upgraded"));
+        CHECK(emitted[0].upgraded_to_direct_ms.has_value() == (stage == LinkStage::upgraded));
         CHECK(emitted[0].report.has_value() == reported);
-        CHECK(times::steady_now() - start >= (stage == "upgraded" ? 4s : 30s));
+        CHECK(times::steady_now() - start >= (stage == LinkStage::upgraded ? 4s : 30s));
         events.with([](auto& events) { events.clear(); });
     }
 
