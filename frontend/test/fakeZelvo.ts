@@ -63,7 +63,7 @@ export class FakeZelvo {
         reused: false,
       }))
       .answer("zelvo_accept_turn", ({ input }) => {
-        const accepted = {
+        const accepted: DispatchableOperation = {
           operationId: `op-${input.clientOperationId}`,
           deliveryState: "accepted",
           effectState: "none",
@@ -128,7 +128,7 @@ export class FakeZelvo {
       .answer("zelvo_create_approval", async ({ input }) => {
         const { threadId } = operation(input.operationId);
         await this.beforeApproval();
-        const created = { ...input, threadId, state: "pending", decision: null, ...at() };
+        const created: ApprovalRecord = { ...input, threadId, state: "pending", decision: null, ...at() };
         this.approvals.set(input.approvalId, created);
         return created;
       })

@@ -8,7 +8,8 @@ namespace desktop_lib {
 class Contract {
  public:
     // Returns the TypeScript form of a type. Records and enumerations are declared once, under
-    // their own name.
+    // their own name. A type can also name its form itself (`contract_type`), or another type whose
+    // form it has in the page (`PageType`).
     template <class T>
     std::string type() {
         using namespace json;
@@ -16,6 +17,8 @@ class Contract {
             return "null";
         } else if constexpr (requires { T::contract_type; }) {
             return std::string(T::contract_type);
+        } else if constexpr (requires { typename T::PageType; }) {
+            return type<typename T::PageType>();
         } else if constexpr (IsRecord<T>) {
             const auto name = name_of<T>();
             if (!begin_declaration(name, &tag<T>)) return name;

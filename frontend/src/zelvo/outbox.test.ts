@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { refusal } from "../../test/fakeService";
 import { fillSamples } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
-import type { NotificationRecord } from "../native/contract";
+import type { NotificationRecord, OperationRecord, OperationState } from "../native/contract";
 import { publish } from "./changes";
 import { keepNotifying } from "./outbox";
 
@@ -12,7 +12,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-const operation = (state: string) => ({
+const operation = (state: OperationState): OperationRecord => ({
   operationId: "o1",
   clientOperationId: "c1",
   deviceId: "phone",
@@ -37,7 +37,14 @@ test("what the user must know stays in the outbox until the service has taken it
       opaqueThreadToken: "secret",
     }))
     .answer("zelvo_enqueue_notification", ({ input }) => {
-      const entry = { ...input, state: "pending", attempts: 0, availableAt: 0, createdAt: 0, updatedAt: 0 };
+      const entry: NotificationRecord = {
+        ...input,
+        state: "pending",
+        attempts: 0,
+        availableAt: 0,
+        createdAt: 0,
+        updatedAt: 0,
+      };
       waiting.push(entry);
       return entry;
     })

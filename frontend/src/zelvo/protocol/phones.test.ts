@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { FakeZelvo } from "../../../test/fakeZelvo";
 import { bridge, service } from "../../../test/setup";
 import { fillSamples } from "../../../test/samples";
-import type { DirectoryThread, ZelvoEnvelope } from "../../native/contract";
+import type { ApprovalState, DirectoryApproval, DirectoryThread, ZelvoEnvelope } from "../../native/contract";
 import { publish } from "../changes";
 import { Coordinator } from "../coordinator";
 import { isGranted, syncGrants } from "../grants";
@@ -130,7 +130,7 @@ test("a phone sees only what happens in the projects that it may work in", async
 
 test("when a project is closed to phones, they neither hear of its threads nor decide there", async () => {
   await greet();
-  const approval = {
+  const approval: DirectoryApproval = {
     approvalId: "a",
     operationId: "o",
     threadId: "t1",
@@ -154,7 +154,7 @@ test("when a project is closed to phones, they neither hear of its threads nor d
 
 test("a phone allows only what it can show to its end", async () => {
   await greet();
-  const approvals = [1_000, 4_096, 4_097].map((length) => ({
+  const approvals = [1_000, 4_096, 4_097].map((length): DirectoryApproval => ({
     approvalId: `a${length}`,
     operationId: "o",
     threadId: "t1",
@@ -167,7 +167,7 @@ test("a phone allows only what it can show to its end", async () => {
     .answer("zelvo_directory_threads", () => [{ ...thread("t1", "p1"), pendingApprovals: approvals }])
     .answer("zelvo_resolve_approval", ({ approvalId, decision }) => ({
       ...approvals.find((approval) => approval.approvalId === approvalId)!,
-      state: decision,
+      state: decision as ApprovalState,
       request: {},
       decision: null,
       createdAt: 1,
@@ -314,10 +314,10 @@ test("a thread counts as looked at for two minutes after the phone said so", asy
 test("long threads and messages shrink to what a phone takes", async () => {
   await greet();
   const long = "长".repeat(1_000_000);
-  const approval = { approvalId: "a", operationId: "o", threadId: "t1", state: "pending", summary: long };
-  const longThread = {
+  const approval = { approvalId: "a", operationId: "o", threadId: "t1", summary: long };
+  const longThread: DirectoryThread = {
     ...thread("t1", "p1", long),
-    pendingApprovals: [{ ...approval, expiresAt: 1, updatedAt: 1 }],
+    pendingApprovals: [{ ...approval, state: "pending", expiresAt: 1, updatedAt: 1 }],
   };
   bridge.answer("zelvo_directory_threads", () => Array.from({ length: 500 }, () => longThread));
   expect(await ask("directory.get", {})).toMatchObject({ type: "directory.snapshot" });

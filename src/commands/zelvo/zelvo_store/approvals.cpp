@@ -69,10 +69,10 @@ ApprovalRecord create_approval(const Store& store, const CreateApprovalInput& in
     }
 
     StoreTransaction transaction(store, "开始审批事务失败");
-    const auto state = store.get<std::string>(
+    const auto state = store.get<Stored<OperationState>>(
         "审批对应 operation 不存在", "SELECT state FROM zelvo_operations WHERE operation_id=?1",
         {input.operation_id});
-    if (state != "running" && state != "waiting_approval") {
+    if (state != OperationState::running && state != OperationState::waiting_approval) {
         throw Failure("operation 当前状态不允许创建审批");
     }
     store.run("持久化审批请求失败",
@@ -97,7 +97,7 @@ ApprovalRecord resolve_approval(const Store& store, const std::string& approval_
         transaction.commit("结束审批幂等事务失败");
         return approval;
     }
-    if (approval.state != "pending") throw Failure("审批已经处理或过期");
+    if (approval.state != ApprovalState::pending) throw Failure("审批已经处理或过期");
 
     const auto now = times::now_ms();
     if (approval.expires_at <= now) {

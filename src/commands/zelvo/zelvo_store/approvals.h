@@ -1,5 +1,6 @@
 #pragma once
 
+#include "commands/zelvo/zelvo_store/states.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
 // Questions that a running operation asks the user before it goes on.
@@ -9,7 +10,7 @@ struct ApprovalRecord {
     std::string approval_id;
     std::string operation_id;
     std::string thread_id;
-    std::string state;  // "pending", "approved", "denied" or "expired"
+    Stored<ApprovalState> state;
     json::Value request;
     json::Value decision;  // Null until the user has decided.
     std::int64_t expires_at = 0, created_at = 0, updated_at = 0;

@@ -53,7 +53,7 @@ ThreadRow read_thread(const sqlite::Row& row) {
                    .owner_reason_code = optional_text(4),
                    .project_id = text(1),
                    .queue_blocked_by_operation_id = optional_text(17),
-                   .state = "succeeded",
+                   .state = OperationState::succeeded,
                    .updated_at = number(7)},
         .latest_request = optional_text(11),
         .first_request = optional_text(18),
@@ -149,8 +149,7 @@ const zelvo_codex::CodexThreadFacts* facts_of(const zelvo_codex::CodexThreadFact
 // it can't go on. Returns nothing while the thread has unfinished work.
 std::optional<std::int64_t> archived_at(const ThreadRow& row,
                                         const zelvo_codex::CodexThreadFactsFound& codex) {
-    constexpr std::array active = {"queued", "running", "waiting_approval", "waiting_resource"};
-    if (!row.codex_thread_id || std::ranges::count(active, row.thread.state) > 0) return {};
+    if (!row.codex_thread_id || is_unfinished(row.thread.state)) return {};
     if (const auto* facts = facts_of(codex, row.codex_thread_id)) return facts->archived_at_ms;
     return codex.complete ? std::optional(row.thread.updated_at) : std::nullopt;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "commands/zelvo/zelvo_store/store.h"
+#include "commands/zelvo/zelvo_store/operations.h"
 
 // The list of threads that a phone shows.
 namespace desktop_lib::commands::zelvo_store {
@@ -8,13 +8,13 @@ namespace desktop_lib::commands::zelvo_store {
 struct DirectoryOperation {
     std::string client_operation_id;
     std::int64_t created_at = 0;
-    std::string delivery_state;
+    Stored<DeliveryState> delivery_state;
     std::string device_id;
-    std::string effect_state;
+    Stored<EffectState> effect_state;
     std::string operation_id;
     std::string project_id;
     std::string prompt;
-    std::string state;
+    Stored<OperationState> state;
     std::string thread_id;
     std::int64_t updated_at = 0;
 
@@ -37,7 +37,7 @@ struct DirectoryApproval {
     std::string approval_id;
     std::int64_t expires_at = 0;
     std::string operation_id;
-    std::string state;
+    Stored<ApprovalState> state;
     std::string summary;
     std::string thread_id;
     std::int64_t updated_at = 0;
@@ -60,13 +60,13 @@ struct DirectoryThread {
     std::int64_t last_seq = 0;
     std::optional<DirectoryOperation> latest_operation;
     std::string opaque_thread_token;
-    std::string owner;
+    Stored<ThreadOwner> owner;
     std::int64_t owner_generation = 0;
     std::optional<std::string> owner_reason_code;
     std::vector<DirectoryApproval> pending_approvals;  // the oldest first
     std::string project_id;
     std::optional<std::string> queue_blocked_by_operation_id;
-    std::string state;
+    Stored<OperationState> state;
     std::string title;
     std::int64_t updated_at = 0;
 

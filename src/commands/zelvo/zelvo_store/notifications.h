@@ -1,5 +1,6 @@
 #pragma once
 
+#include "commands/zelvo/zelvo_store/states.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
 // Notifications for phones. They are stored until they are delivered.
@@ -11,7 +12,7 @@ struct NotificationRecord {
     std::string event_type;
     std::string opaque_thread_token;
     std::string dedupe_key;
-    std::string state;  // "pending", "sending", "delivered" or "failed"
+    Stored<NotificationState> state;
     std::int64_t attempts = 0;
     std::int64_t available_at = 0;  // It is not sent before this time.
     std::int64_t created_at = 0, updated_at = 0;

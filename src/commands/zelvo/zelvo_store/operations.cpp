@@ -7,35 +7,33 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-using Ranks = std::initializer_list<std::pair<std::string_view, int>>;
-
 // A state can only change to one of the same or a higher rank. The last three states of a delivery
 // have the same rank, so each can correct the others.
-constexpr Ranks delivery_ranks = {{"queued", 0},    {"delivering", 1},  {"accepted", 2},
-                                  {"delivered", 3}, {"undelivered", 3}, {"indeterminate", 3}};
-constexpr Ranks effect_ranks = {{"none", 0}, {"possible", 1}, {"confirmed", 2}};
-
-std::optional<int> rank(const Ranks& ranks, std::string_view state) {
-    const auto* found = std::ranges::find(ranks, state, &Ranks::value_type::first);
-    return found == ranks.end() ? std::nullopt : std::optional(found->second);
+int rank(DeliveryState state) {
+    return static_cast<int>(std::min(state, DeliveryState::delivered));
+}
+int rank(EffectState state) {
+    return static_cast<int>(state);
 }
 
-bool is_unfinished(std::string_view state) {
-    return state == "queued" || state == "waiting_resource" || state == "running" ||
-           state == "waiting_approval";
+// Returns whether the state would change to one of a lower rank. An unknown stored state can't
+// change at all.
+template <class E>
+bool goes_back(const Stored<E>& from, const Stored<E>& to) {
+    const auto known = from.value();
+    return !known || rank(to.value().value()) < rank(*known);
 }
-bool is_unsuccessful_end(std::string_view state) {
-    return state == "failed" || state == "cancelled" || state == "indeterminate";
+
+bool is_unsuccessful_end(const Stored<OperationState>& state) {
+    using enum OperationState;
+    return state == failed || state == cancelled || state == indeterminate;
 }
 
 void check(const TransitionOperationInput& input) {
     check_id("operationId", input.operation_id);
-    if (!rank(delivery_ranks, input.delivery_state)) throw Failure("deliveryState 非法");
-    if (!rank(effect_ranks, input.effect_state)) throw Failure("effectState 非法");
-    if (!is_unfinished(input.state) && !is_unsuccessful_end(input.state) &&
-        input.state != "succeeded") {
-        throw Failure("operation state 非法");
-    }
+    if (!input.delivery_state.value()) throw Failure("deliveryState 非法");
+    if (!input.effect_state.value()) throw Failure("effectState 非法");
+    if (!input.state.value()) throw Failure("operation state 非法");
 }
 
 bool is_followed_by_waiting_work(const Store& store, const std::string& operation_id) {
@@ -49,6 +47,12 @@ bool is_followed_by_waiting_work(const Store& store, const std::string& operatio
 }
 
 }  // namespace
+
+bool is_unfinished(const Stored<OperationState>& state) {
+    using enum OperationState;
+    return state == queued || state == waiting_resource || state == running ||
+           state == waiting_approval;
+}
 
 OperationRecord get_operation(const Store& store, std::string_view step,
                               const std::string& operation_id) {
@@ -90,17 +94,15 @@ std::vector<OperationRecord> recoverable_operations(const Store& store) {
 OperationRecord transition_operation(const Store& store, const TransitionOperationInput& input) {
     check(input);
     StoreTransaction transaction(store, "开始 operation 状态事务失败");
-    const auto [delivery, effect, state] = store.get<std::string, std::string, std::string>(
+    const auto [delivery, effect, state] = store.get<Stored<DeliveryState>, Stored<EffectState>,
+                                                     Stored<OperationState>>(
         "operation 不存在或读取失败",
         "SELECT delivery_state, effect_state, state FROM zelvo_operations WHERE operation_id=?1",
         {input.operation_id});
-    const auto goes_back = [](const Ranks& ranks, const auto& from, const auto& to) {
-        return rank(ranks, to) < rank(ranks, from).value_or(std::numeric_limits<int>::max());
-    };
-    if (goes_back(delivery_ranks, delivery, input.delivery_state)) {
+    if (goes_back(delivery, input.delivery_state)) {
         throw Failure("deliveryState 不允许倒退");
     }
-    if (goes_back(effect_ranks, effect, input.effect_state)) {
+    if (goes_back(effect, input.effect_state)) {
         throw Failure("effectState 不允许倒退");
     }
     if (!is_unfinished(state) && state != input.state) {
@@ -116,7 +118,7 @@ OperationRecord transition_operation(const Store& store, const TransitionOperati
     const auto operation = get_operation(store, "读取更新后的 operation 失败", input.operation_id);
     // Hold back the later operations: the user sent them without knowing that this one may have
     // stopped halfway.
-    if (is_unsuccessful_end(input.state) && input.effect_state != "none" &&
+    if (is_unsuccessful_end(input.state) && input.effect_state != EffectState::none &&
         is_followed_by_waiting_work(store, input.operation_id)) {
         set_queue_barrier(store, operation.thread_id, input.operation_id, now);
     }

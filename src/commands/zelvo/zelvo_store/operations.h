@@ -1,18 +1,22 @@
 #pragma once
 
+#include "commands/zelvo/zelvo_store/states.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
 // Operations: the turns that phones have requested, and how far each of them is.
 namespace desktop_lib::commands::zelvo_store {
+
+// Returns whether the operation is waiting or running.
+bool is_unfinished(const Stored<OperationState>& state);
 
 struct OperationRecord {
     std::string operation_id;
     std::string client_operation_id;  // Chosen by the device.
     std::string device_id;
     std::string thread_id;
-    std::string delivery_state;
-    std::string effect_state;  // Whether the turn may have changed anything.
-    std::string state;
+    Stored<DeliveryState> delivery_state;
+    Stored<EffectState> effect_state;
+    Stored<OperationState> state;
     std::optional<std::string> codex_turn_id;
     std::int64_t created_at = 0, updated_at = 0;
     // Whether the operation already existed before the call that returns it.
@@ -55,9 +59,9 @@ std::vector<OperationRecord> recoverable_operations(const Store& store);
 
 struct TransitionOperationInput {
     std::string operation_id;
-    std::string delivery_state;
-    std::string effect_state;
-    std::string state;
+    Stored<DeliveryState> delivery_state;
+    Stored<EffectState> effect_state;
+    Stored<OperationState> state;
     std::optional<std::string> codex_turn_id;  // If absent, the stored id stays.
 
     static constexpr auto fields = std::tuple{

@@ -6,23 +6,20 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-bool is_owner(std::string_view owner) {
-    return owner == "idle" || owner == "zelvo" || owner == "local_external" || owner == "unknown";
-}
-
 // Returns whether the owner may change like this. A program that takes an idle thread first counts
 // as "unknown". Zelvo can't take a thread from an unknown owner before it is clear what that owner
 // did.
-bool may_follow(std::string_view from, std::string_view to) {
-    return !(from == "idle" && to == "local_external") && !(from == "unknown" && to == "zelvo");
+bool may_follow(const Stored<ThreadOwner>& from, const Stored<ThreadOwner>& to) {
+    using enum ThreadOwner;
+    return !(from == idle && to == local_external) && !(from == unknown && to == zelvo);
 }
 
 void check(const TransitionOwnershipInput& input) {
     check_id("threadId", input.thread_id);
     if (input.expected_generation < 0) throw Failure("owner generation 非法");
-    if (!is_owner(input.owner)) throw Failure("owner 非法");
+    if (!input.owner.value()) throw Failure("owner 非法");
     const auto& reason = input.reason_code;
-    if (input.owner != "idle" && text::trim(reason.value_or("")).empty()) {
+    if (input.owner != ThreadOwner::idle && text::trim(reason.value_or("")).empty()) {
         throw Failure("非空闲 owner 必须带原因码");
     }
     if (reason && (reason->empty() || reason->size() > 128)) {
@@ -55,7 +52,8 @@ OwnershipRecord transition_ownership(const Store& store, const TransitionOwnersh
             fmt::format("owner_transition_not_allowed:{}->{}", current.owner, input.owner));
     }
 
-    const bool needs_reason = input.owner == "local_external" || input.owner == "unknown";
+    const bool needs_reason =
+        input.owner == ThreadOwner::local_external || input.owner == ThreadOwner::unknown;
     store.run("切换 Zelvo 会话所有权失败",
               "UPDATE zelvo_threads SET owner=?2, owner_generation=owner_generation+1,"
               " owner_reason_code=?3, updated_at=?4 WHERE thread_id=?1",

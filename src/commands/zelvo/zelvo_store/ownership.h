@@ -1,5 +1,6 @@
 #pragma once
 
+#include "commands/zelvo/zelvo_store/states.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
 // Who works in a thread: nobody ("idle"), Zelvo, another program on this computer, or someone
@@ -8,7 +9,7 @@ namespace desktop_lib::commands::zelvo_store {
 
 struct OwnershipRecord {
     std::string thread_id;
-    std::string owner;            // "idle", "zelvo", "local_external" or "unknown"
+    Stored<ThreadOwner> owner;
     std::int64_t generation = 0;  // Grows by one with every change of the owner.
     std::optional<std::string> reason_code;
 
@@ -24,7 +25,7 @@ OwnershipRecord ownership(const Store& store, const std::string& thread_id);
 struct TransitionOwnershipInput {
     std::string thread_id;
     std::int64_t expected_generation = 0;  // The generation that the caller saw last.
-    std::string owner;
+    Stored<ThreadOwner> owner;
     std::optional<std::string> reason_code;
 
     static constexpr auto fields = std::tuple{

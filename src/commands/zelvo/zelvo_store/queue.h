@@ -15,7 +15,7 @@ void set_queue_barrier(const Store& store, const std::string& thread_id,
 
 struct SupersededOperation {
     std::string operation_id;
-    std::string effect_state;
+    Stored<EffectState> effect_state;
 
     static constexpr auto fields = std::tuple{
         json::required("operationId", &SupersededOperation::operation_id),

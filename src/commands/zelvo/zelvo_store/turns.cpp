@@ -73,8 +73,9 @@ void cancel_held_work(const Store& store, const std::string& thread_id,
                       " WHERE operation_id=?1 AND state IN ('queued', 'waiting_resource')",
                       {superseded.operation_id, now});
         if (cancelled != 1) throw Failure("取消被顶掉的排队项时状态发生变化");
-        const json::Object payload = {{"beforeEffect", superseded.effect_state == "none"},
-                                      {"reasonCode", "superseded_by_new_turn"}};
+        const json::Object payload = {
+            {"beforeEffect", superseded.effect_state == EffectState::none},
+            {"reasonCode", "superseded_by_new_turn"}};
         timeline.add("写入被顶掉排队项 timeline 失败", superseded.operation_id,
                      "operation.cancelled", payload, now);
     }
