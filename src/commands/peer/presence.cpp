@@ -25,7 +25,7 @@ struct PresencePayload {
 };
 
 struct PresenceState {
-    std::optional<std::string> token;  // None while nobody is signed in.
+    std::optional<std::string> token;  // None if no user is signed in.
     PresencePayload payload;
 };
 Guarded<PresenceState>& state() {
@@ -33,7 +33,7 @@ Guarded<PresenceState>& state() {
     return state;
 }
 
-// Notify it to send a heartbeat at once.
+// Notify this to send a heartbeat at once.
 Wakeup& heartbeat_wakeup() {
     static Wakeup wakeup;
     return wakeup;
@@ -148,7 +148,7 @@ Task<void> send_heartbeat(App& app) {
         try {
             backup = co_await network_route::fallback(app, *route);
         } catch (const Failure&) {
-            // There is no other route, so report the first failure.
+            // There is no other route, so report the failure of the first one.
         }
         if (backup) event = co_await try_once({*now.token, *backup}, body, true);
     }
@@ -161,7 +161,8 @@ Task<void> keep_sending(App& app) {
         try {
             co_await send_heartbeat(app);
         } catch (const Failure&) {
-            // The state is broken, which the commands report to the page.
+            // Skip this heartbeat: the state is broken after an earlier failure. The page learns of
+            // that from the next command.
         }
     }
 }
@@ -197,7 +198,7 @@ std::optional<AuthSnapshot> auth_snapshot() {
         const auto origin = network_route::origin();
         if (token && origin) return AuthSnapshot{*token, *origin};
     } catch (const Failure&) {
-        // Treat a broken state as if nobody were signed in.
+        // If the state is broken after a failure, behave as if no user were signed in.
     }
     return std::nullopt;
 }

@@ -12,7 +12,8 @@ struct AuthSnapshot {
     std::string token;
     std::string origin;
 
-    // Returns the headers for these requests: the token, and which program sends them.
+    // Returns the headers for requests to the account service: the token, and which program sends
+    // them.
     http::Headers headers() const;
 };
 std::optional<AuthSnapshot> auth_snapshot();

@@ -69,7 +69,7 @@ Task<void> accept_uploads(SessionContext& session) {
             quic::thread().start(receive_upload(std::move(stream), folder)).detach();
         }
     } catch (const Failure&) {
-        // The folder can't be created or the connection is closed. Either ends the uploads.
+        // Stop receiving uploads: the connection is closed, or the folder can't be created.
     }
 }
 
@@ -102,7 +102,7 @@ Next handle_control(SessionContext& session, const std::string& line) {
         try {
             send_value_to_peer(session.peer, proto::pong());
         } catch (const Failure&) {
-            // Ignore it: the phone notices that no pong arrives.
+            // Ignore this failure: the phone notices that no pong arrives.
         }
     }
     return Next::read_on;
@@ -114,10 +114,10 @@ Next handle_line(SessionContext& session, const std::string& line) {
 }
 
 Task<void> read_lines(SessionContext& session, ControlReader reader) {
-    // Longer lines are parsed on another thread, because this one serves all phones.
+    // Longer lines are parsed on another thread, because this thread serves all phones.
     constexpr std::size_t short_line = 32 << 10;
-    // After so many bytes, wait until the window has handled our events. Otherwise, they could fill
-    // the memory.
+    // After this many bytes, wait until the window has handled the events that we have sent.
+    // Otherwise, waiting events could fill the memory.
     constexpr std::size_t most_unseen = 8 << 20;
     constexpr std::size_t event_bytes = 200;
     std::size_t unseen = 0;
@@ -194,7 +194,7 @@ class SessionListing {
     }
     SessionListing(const SessionListing&) = delete;
     ~SessionListing() {
-        // Remove only our own entry, not that of a newer session of the same phone.
+        // Remove only this session, not a newer one of the same phone.
         const bool was_there = sessions().with_even_broken([&](Sessions& sessions) {
             const auto found = sessions.find(session_.peer);
             if (found == sessions.end() || found->second.outgoing != session_.outgoing) {
@@ -239,13 +239,13 @@ Task<void> serve_connection(App& app, Connection connection) {
 // The open connections of each phone by its endpoint id, the newest last.
 using OpenConnections = std::map<std::string, std::list<Connection>>;
 
-// Serves a connection. A phone may have several, because it reconnects after a change of its
-// network before the old connection times out. If there are too many, closes the phone's oldest
-// ones, because they take memory.
+// Serves a connection. If the phone has too many connections, first closes the oldest ones, because
+// each takes memory. A phone can have several: after a change of its network, it reconnects before
+// the old connection times out.
 Task<void> serve_within_limit(App& app, Connection connection, OpenConnections& open) {
     constexpr std::ptrdiff_t most_of_one_phone = 8;
     auto& of_phone = open[connection.peer().text()];
-    // More than one connection may have to go, because `close` takes effect only after a moment.
+    // Connections that are being closed still count, so several may be over the limit.
     auto excess = std::ranges::count(of_phone, false, &Connection::closed) + 1 - most_of_one_phone;
     for (const auto& oldest : of_phone) {
         if (excess <= 0) break;
@@ -262,7 +262,7 @@ Task<void> serve_within_limit(App& app, Connection connection, OpenConnections& 
 }
 
 // Limits the events about refused and failed connections: twenty in a row, then one a second.
-// Anybody in the network can try to connect thousands of times a second, and so many events would
+// Anybody in the network can try to connect thousands of times a second, and that many events would
 // freeze the window.
 class RefusalEvents {
  public:

@@ -13,7 +13,7 @@ using korvel_p2p::identity::Identity;
 
 namespace {
 
-// How long the list of authorized phones is valid. Before that, the page has to send a new one.
+// How long the list of authorized phones is valid. The page has to send a new list in time.
 constexpr std::int64_t grants_last_ms = 24 * 60 * 60 * 1000;
 
 // Returns the age of the list of authorized phones, or nothing if the page hasn't sent one since
@@ -39,8 +39,8 @@ struct P2pStartResult {
     };
 };
 
-// Held during each start and stop. Two nodes with the same key would take connections from each
-// other.
+// Locked during each start and stop, so that only one node exists at a time. Two nodes with the
+// same key would take connections from each other.
 TaskMutex& switching() {
     static TaskMutex mutex;
     return mutex;
@@ -70,7 +70,7 @@ void clean_up_uploads(const App& app) {
     try {
         sweep_uploads(upload_dir(app));
     } catch (const Failure&) {
-        // Ignore it: only pictures from phones need this folder.
+        // Ignore this failure: only pictures from phones need the folder.
     }
 }
 
@@ -128,13 +128,15 @@ std::size_t sync_grants(const std::vector<AuthorizedPhoneInput>& phones) {
         throw Failure("无法保存授权名单");
     }
     state().with([&](P2pState& state) {
-        // Don't count this for a node that was started meanwhile: it may have loaded the old list.
+        // Keep the old time if another node was started in the meantime: it may have loaded the old
+        // list.
         if (state.node == node) state.last_grant_sync_ms = now;
     });
     return count;
 }
 
-// Clears the list of authorized phones if it is too old to be trusted. Returns whether it was.
+// Clears the list of authorized phones if it is too old to be trusted. Returns whether it was too
+// old.
 bool enforce_grant_freshness() {
     const auto before = state().copy();
     if (is_fresh(grants_age_ms(before))) return false;

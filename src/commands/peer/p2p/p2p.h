@@ -60,7 +60,7 @@ struct P2pStatus {
         json::optional("addr", &P2pStatus::addr),
     };
 };
-// Callable from any thread. Never waits.
+// Callable from any thread. Never blocks.
 P2pStatus p2p_status();
 
 void add_commands(Commands& commands);

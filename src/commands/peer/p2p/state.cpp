@@ -25,8 +25,8 @@ telemetry::NetProfile current_profile() {
 // ---- Connected phones
 
 bool Outgoing::push(std::string line) {
-    // Several lines of the maximum length. A phone that is further behind is disconnected, and then
-    // requests everything again.
+    // Room for several lines of the maximum length. A phone that is further behind is disconnected.
+    // After it has reconnected, it requests everything again.
     constexpr std::size_t most_waiting_bytes = 64 << 20;
     bool too_much = false;
     const bool taken = lines_.with([&](Lines& lines) {

@@ -129,11 +129,11 @@ std::shared_ptr<P2pNode> current_node();
 
 // ---- Connected phones
 
-// A queue of lines for one phone. Callable from any thread.
+// The lines that are waiting to be sent to one phone. Callable from any thread.
 class Outgoing {
  public:
-    // `give_up` has to end the connection. It is called if too many lines are waiting because the
-    // phone doesn't read them.
+    // `give_up` has to end the connection. It is called when too many lines are waiting, because
+    // the phone doesn't read them.
     explicit Outgoing(std::function<void()> give_up) : give_up_(std::move(give_up)) {}
 
     // Returns false if the queue is closed or becomes too long. Never waits.
@@ -179,8 +179,8 @@ Guarded<Sessions>& sessions();
 std::size_t live_session_count();
 // Queues the value as a line for this phone. Throws if the phone isn't connected.
 void send_value_to_peer(const std::string& peer, const json::Value& value);
-// Returns a phone's session. Throws if the phone isn't connected. The connection may break at any
-// time.
+// Returns a phone's session. Throws if the phone isn't connected. The session's connection may
+// break at any time.
 LiveSession session_of(const std::string& peer);
 
 // ---- Sending events to pages
@@ -190,8 +190,8 @@ std::optional<std::string> failure_detail(std::string_view text);
 
 void emit_session(App& app, const std::string& peer, SessionEventKind kind,
                   std::optional<std::string> detail = std::nullopt);
-// Like `emit_session`, but does nothing if `reported` is already true: each end is reported only
-// once.
+// Like `emit_session`, but does nothing if `reported` is already true, because each session's end
+// is reported only once.
 void emit_session_end(App& app, std::atomic<bool>& reported, const std::string& peer,
                       SessionEventKind kind, std::optional<std::string> detail = std::nullopt);
 void emit_link_failure(App& app, std::optional<std::string> peer, telemetry::FailureStage stage);

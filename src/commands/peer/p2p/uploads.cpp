@@ -21,11 +21,12 @@ struct ReceivedUpload {
     std::uint64_t size = 0;
 };
 
-// Locked while a file is saved, and while it is checked and taken. So uploads with the same id
-// can't mix, and no file changes between its check and its use. Only for threads that may block.
+// The received files that the page hasn't taken yet. Lock this while saving a file, and while
+// checking and taking it. So uploads with the same id can't mix, and no file changes between its
+// check and its use. Lock it only on threads that may block.
 struct Uploads {
     std::map<std::string, ReceivedUpload> by_id;
-    Signal next;  // Given when the next upload arrives.
+    Signal next;  // Set when the next upload arrives.
 };
 Guarded<Uploads>& uploads() {
     static Guarded<Uploads> uploads;
@@ -65,8 +66,9 @@ struct TakenUpload {
     };
 };
 
-// Takes an upload that has arrived, and gives its file this extension. If it hasn't arrived,
-// returns the signal for the next arrival. Throws if the file isn't the one that was announced.
+// Takes the upload with this id out of the list, and gives its file the extension. If the upload
+// hasn't arrived yet, returns the signal for the next one. Throws if the file's size or digest
+// differs from the announced one.
 std::variant<TakenUpload, Signal> try_take(const std::string& id, std::string_view extension,
                                            std::uint64_t size, const std::string& digest) {
     return uploads().with([&](Uploads& uploads) -> std::variant<TakenUpload, Signal> {
@@ -77,7 +79,7 @@ std::variant<TakenUpload, Signal> try_take(const std::string& id, std::string_vi
             try {
                 files::remove_file(upload.path);
             } catch (const SystemFailure&) {
-                // Ignore it: `sweep_uploads` deletes the file later.
+                // Ignore this failure: `sweep_uploads` deletes the file later.
             }
             log_line("p2p: 上行图片校验失败 upload_id={}", id);
             throw Failure("图片校验失败，请重新发送");
@@ -143,7 +145,7 @@ void sweep_uploads(const Path& folder) {
             if (!info || !info->is_file()) continue;
             if (now - info->modified_ns / 1'000'000 > most_age_ms) files::remove_file(path);
         } catch (const SystemFailure&) {
-            // Ignore it: the next start tries again.
+            // Ignore this failure: the next start tries again.
         }
     }
 }
@@ -153,7 +155,7 @@ Task<void> receive_upload(korvel_p2p::quic::ReceiveStream stream, Path folder) {
     try {
         upload = co_await korvel_p2p::session::recv_artifact(stream, most_bytes);
     } catch (const Failure&) {
-        // Ignore it: the phone can send the file again.
+        // Ignore this failure: the phone can send the file again.
         co_return;
     }
     if (!is_file_id(upload.id)) {

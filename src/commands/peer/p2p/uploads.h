@@ -3,8 +3,8 @@
 #include "bridge/commands.h"
 #include "p2p/session.h"
 
-// Receives pictures from phones. Each is stored under an id, which the phone chooses and tells the
-// page, until the page takes it.
+// Receives pictures from phones. A phone chooses an id for each picture and also sends the id to
+// the page. The picture is stored until the page asks for it with this id.
 namespace desktop_lib::commands::p2p {
 
 using Path = std::filesystem::path;
