@@ -40,8 +40,8 @@ Path resolve_scratch_cwd(const Path& root, const std::string& thread_key) {
     const auto real_root = resolved(root);
     const auto name = "zelvo-" + crypto::sha256_hex(thread_key).substr(0, 12);
 
-    // Each thread's folder lies in one that is named after a day. If there are several, use the
-    // latest.
+    // The folder of a thread lies in a folder that is named after the day of its creation. If the
+    // thread has several, use the latest.
     std::optional<Path> found;
     for (const auto& day : files::entries_or_none(real_root)) {
         auto folder = day / name;

@@ -169,7 +169,7 @@ Path adopted_cwd(const PrepareWorkspaceInput& input, const Path& state_db) {
     if (!scope) throw Failure("这条本机会话当前无法访问");
 
     auto cwd = canonical_directory(scope->cwd);
-    // A link in the project may lead elsewhere.
+    // Check the real path too, because a link in the project may lead out of it.
     if (!paths::is_inside(cwd, canonical_directory(input.project_path))) {
         throw Failure(outside_project);
     }

@@ -25,7 +25,7 @@ constexpr std::size_t most_timeline_events = 600;
 
 // ---- Reading records
 
-// Returns the path in a record, which may be written as an address: "file:///tmp/a%20b.png".
+// Returns the path in a record, which may be written as a URL: "file:///tmp/a%20b.png".
 path path_in(std::string_view text) {
     constexpr std::string_view scheme = "file://";
     text = text::trim(text);
@@ -42,7 +42,7 @@ std::string_view request_in(std::string_view message) {
     return text::trim(message);
 }
 
-// Returns the type in lower case, because versions of Codex differ.
+// Returns the type in lower case, because versions of Codex write it differently.
 std::string type_of(const json::Value& part) {
     return text::lower_ascii(part["type"].text());
 }
@@ -137,15 +137,15 @@ class Projector {
     }
 
  private:
-    // Returns the event that the record describes, if any. Doesn't parse most records, because they
-    // are long and tell nothing here.
+    // Returns the event that the record describes, if any. Doesn't parse records of other types,
+    // because they are long and timelines don't show them.
     Event event_in(const json::Outline& record) {
         const auto type = record.string({"payload", "type"});
         if (type == "item_completed") {
             const auto item = record.value({"payload", "item"});
             if (!item || !item->object()) return {};
-            // Codex itself writes user messages to its reviewers, which have threads of their own.
-            // Skip these.
+            // Skip user messages from other threads: Codex itself writes them, to give tasks to its
+            // reviewers.
             const auto thread_id = record.string({"payload", "thread_id"});
             const bool is_foreign =
                 thread_id && !thread_ids_.empty() && !thread_ids_.contains(*thread_id);
@@ -269,7 +269,7 @@ class Projector {
     }
 
     Event assistant_event(std::string_view message) {
-        // Codex adds this text when it imports a conversation.
+        // Skip the text that Codex adds when it imports a conversation.
         if (text::trim(message) == "<EXTERNAL SESSION IMPORTED>") return {};
         if (auto event = event_carried_by(message)) return event;
         json::Array media;
@@ -353,7 +353,7 @@ class Projector {
         } catch (const SystemFailure&) {
             return {};
         }
-        // The file has changed since `probe` looked at it.
+        // Leave the file out if it has changed since `probe` has read it.
         if (bytes.size() != media.size) return {};
         const auto digest = crypto::sha256_hex(bytes);
         auto name = file.filename().native();
@@ -397,7 +397,7 @@ class Projector {
     std::string media_key_ = "media";
 
     std::string session_id_;
-    std::set<std::string> thread_ids_;  // Of this thread and those that it was forked from.
+    std::set<std::string> thread_ids_;  // Of this thread and the threads that it was forked from.
     int media_left_ = most_media;
     std::deque<ProjectedEvent> events_;
     std::map<std::string, ProjectedBlob> blobs_;

@@ -21,7 +21,7 @@ struct ProjectedEvent {
     // device may have other kinds.
     std::string kind;
     json::Value payload;     // its keys are sorted
-    std::int64_t at_ms = 0;  // 0 if the file doesn't say
+    std::int64_t at_ms = 0;  // 0 if the file contains no time
 };
 
 // The content of a picture, for a chat package.
@@ -53,7 +53,7 @@ struct RolloutProjection {
     std::vector<ProjectedEvent> events;  // oldest first
     std::vector<ProjectedBlob> blobs;    // Each content once, sorted by digest.
     bool truncated = false;              // Something was left out because of its size or number.
-    bool incomplete = false;             // A part of what was said is missing.
+    bool incomplete = false;             // A part of the conversation is missing.
 };
 
 inline constexpr auto all_events = std::numeric_limits<std::size_t>::max();
@@ -63,8 +63,8 @@ enum class UnknownItems {
     include,  // As steps with the type in their titles.
 };
 
-// Returns the newest `max_events` events of the thread whose last file this is. Never throws:
-// leaves out what can't be read.
+// Returns the newest `max_events` events of a thread. `rollout` is the last of the thread's files.
+// Never throws: leaves out what can't be read.
 RolloutProjection project_rollout_full(const std::filesystem::path& rollout,
                                        const std::optional<MediaContext>& media,
                                        std::size_t max_events, UnknownItems unknown);

@@ -37,8 +37,8 @@ Guarded<std::multiset<std::uint16_t>>& taken_ports() {
     return ports;
 }
 
-// Returns the port if it is free, or for 0 a free port that the system chooses. Returns nothing if
-// there is none.
+// Returns the port if it is free. For port 0, returns a free port that the system chooses. Returns
+// nothing if there is no free port.
 std::optional<std::uint16_t> free_port(std::uint16_t port) {
     const Descriptor socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_in place{
@@ -50,8 +50,8 @@ std::optional<std::uint16_t> free_port(std::uint16_t port) {
     return ntohs(place.sin_port);
 }
 
-// Reserves a port for one app-server. The system calls the port free until Codex listens there, so
-// the next app-server could choose it too.
+// Reserves a port for one app-server. Until Codex listens on the port, the system reports it as
+// free, so another app-server could choose it too.
 class ReservedPort {
  public:
     explicit ReservedPort(std::optional<std::uint16_t> wanted)
@@ -137,8 +137,8 @@ auto with_start_failure(Start start) {
     }
 }
 
-// Throws if this Codex is too old to ask for a token. Any user of this computer could let it run
-// commands with our user's rights.
+// Throws if this Codex is too old to require a token from its clients. Without a token, every user
+// of this computer could make it run commands with our user's rights.
 void check_requires_token(const Path& program) {
     const auto help = with_start_failure([&] {
         return process::run(command_of(program, {"app-server", "--help"}), codex::time_to_answer);
@@ -168,7 +168,8 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
                          provider, variable)});
     }
     return with_start_failure([&] {
-        // Codex writes its environment to files in this folder, which everybody could read.
+        // Make this folder private, because Codex writes its environment variables, with their
+        // secrets, to files in it. Otherwise, other users could read these files.
         files::make_private_folder(codex::codex_dir() / "shell_snapshots");
         using enum process::Stdio;
         return process::Child(command, null, null, null);

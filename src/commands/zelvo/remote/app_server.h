@@ -18,7 +18,8 @@ struct AppServerEndpoint {
 struct AppServerOptions {
     // The port on which Codex has to listen. If absent, Korvel chooses one.
     std::optional<std::uint16_t> port;
-    // The Codex to start. If it isn't one of the installed ones, the first of these is started.
+    // The Codex to start. If it isn't one that Korvel has found on this computer, the first one
+    // found is started.
     std::optional<std::string> codex_path;
     // Codex sends this token with each request to the model service, which uses it to bill the run.
     std::optional<std::string> run_scope_token;
@@ -32,7 +33,7 @@ std::filesystem::path usable_program(const std::optional<std::string>& codex_pat
 // everything that it has started. Everything here blocks.
 class AppServer {
  public:
-    // The message of a Failure is a full sentence.
+    // Throws a Failure with a sentence for the user.
     AppServer(App& app, const AppServerOptions& options);
     AppServer(AppServer&&) noexcept;
     AppServer& operator=(AppServer&&) noexcept;

@@ -30,7 +30,7 @@ void write_pgids(const files::Path& file, const Groups& groups) {
     try {
         files::write_atomic(file, fmt::format("{}", fmt::join(groups, "\n")));
     } catch (const Failure&) {
-        // Ignore it: the file only helps to clean up after a crash.
+        // Ignore this failure: the file only helps to clean up after a crash.
     }
 }
 

@@ -10,7 +10,7 @@ std::filesystem::path group_records_of(const App& app);
 
 // Records on the disk that a process group is one of our app-servers. The destructor removes the
 // record. If Korvel is killed, the next start ends the recorded groups. Ignores failures, because
-// only that clean-up needs the record.
+// the record is needed only for this clean-up.
 class GroupRecord {
  public:
     GroupRecord(std::filesystem::path file, pid_t group);
@@ -22,8 +22,9 @@ class GroupRecord {
     const pid_t group_;
 };
 
-// An environment variable of each app-server, with the path of the file that holds the records. So
-// the next start finds an app-server even if Korvel was killed before it could record it.
+// An environment variable of each app-server, with the path of the file that holds the records. By
+// this variable, the next start finds an app-server even if Korvel was killed before it could write
+// the record.
 inline constexpr auto records_variable = "KORVEL_APP_SERVERS";
 
 // Ends the app-servers that an earlier run of Korvel has left behind.

@@ -39,7 +39,7 @@ AppServerEndpoint start_codex_app_server(App& app, std::optional<std::uint16_t> 
 
 struct Runners {
     std::map<std::string, Slot> by_id;
-    bool ended = false;  // We are quitting. A runner that the page starts now would outlive us.
+    bool ended = false;  // Korvel is quitting, so no runner may start: it would outlive Korvel.
 };
 
 Guarded<Runners>& runners() {
@@ -107,7 +107,7 @@ void on_start(App& app) {
 }
 
 void on_exit(App&) {
-    // Also end app-servers whose state is broken after a failure: none may outlive us.
+    // Accept a state that is broken after a failure, because no app-server may outlive Korvel.
     window_server().with_even_broken([](Slot& server) { server.reset(); });
     runners().with_even_broken([](Runners& runners) {
         runners.ended = true;

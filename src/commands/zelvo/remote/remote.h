@@ -6,8 +6,8 @@
 namespace desktop_lib::commands::remote {
 
 void add_commands(Commands& commands);
-// Ends app-servers that a crash has left behind. They would go on with a phone's task, and block
-// its thread for other programs.
+// Ends app-servers that a crash has left behind. They would continue a phone's task, and keep other
+// programs from using its thread.
 void on_start(App& app);
 // Ends all app-servers.
 void on_exit(App& app);

@@ -76,7 +76,7 @@ namespace {
 std::optional<sqlite::Database> open_readonly(const Path& state_db) {
     using namespace std::chrono_literals;
     const auto& name = state_db.native();
-    // Refuse these names: programs that open the database by a URI would find another file.
+    // Refuse these names: a program that opens the database by a URI would find another file.
     if (name.find_first_of("?#") != name.npos || !text::is_valid_utf8(name)) return {};
     try {
         return sqlite::Database::open_read_only(state_db, 1500ms);
@@ -132,7 +132,7 @@ std::optional<CodexThreadScope> codex_thread_scope(const Path& state_db, const P
             return scope;
         }
     } catch (const sqlite::Error&) {
-        // The database is locked, or from an unknown version of Codex.
+        // Treat the thread as missing: the database is locked, or from an unknown version of Codex.
     }
     return {};
 }
@@ -171,7 +171,7 @@ CodexWriterState codex_writer_state(const Path& codex_home, const Path& state_db
 
     const auto lock = codex_home / codex::thread_locks / fmt::format("{}.lock", id);
     try {
-        // If we get the lock, no program holds the thread. We release it at once.
+        // If we can take the lock, no program has the thread open. We release it at once.
         if (!files::is_file(lock) || files::Lock::take(lock, 0ms)) return writable;
     } catch (const SystemFailure&) {
         return unknown;

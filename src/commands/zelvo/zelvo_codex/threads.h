@@ -27,7 +27,8 @@ struct CodexProjectInput {
 };
 using Projects = std::vector<CodexProjectInput>;
 
-// Returns the id of the project that contains this folder. If several do, the innermost counts.
+// Returns the id of the project that contains this folder. If several projects contain it, returns
+// the innermost one.
 std::optional<std::string> project_for_cwd(const std::string& cwd, const Projects& projects);
 
 // ---- One thread
@@ -39,8 +40,8 @@ struct CodexThreadScope {
     std::string cwd;
     std::int64_t updated_at_ms = 0;
 };
-// Returns nothing unless the user has started the thread, in one of these projects. Archived
-// threads count too.
+// Returns the thread if the user has started it in one of these projects, otherwise nothing. Also
+// finds archived threads.
 std::optional<CodexThreadScope> codex_thread_scope(const Path& state_db, const Projects& projects,
                                                    const std::string& thread_id);
 
@@ -90,8 +91,8 @@ struct CodexThreadSummary {
         json::required("status", &CodexThreadSummary::status),
     };
 };
-// Returns the 200 newest threads in the projects, without archived and untitled ones. Only checks
-// for the first 20 whether they are running.
+// Returns the 200 newest threads in the projects, without archived and untitled ones. Only the
+// first 20 can have the status "running", because checking takes time.
 std::vector<CodexThreadSummary> list_codex_threads(const Path& state_db, const Projects& projects);
 
 struct RunningCodexThread {

@@ -33,8 +33,8 @@ constexpr auto newest_schema =
     "updated_at_ms DEFAULT 0, recency_at_ms DEFAULT 0, archived DEFAULT 0, archived_at, "
     "thread_source, source);";
 
-// Returns the record of a turn's start. `end` can be the type of a second record, which ends the
-// turn.
+// Returns the record of a turn's start. If `end` isn't empty, a record of this type follows, which
+// ends the turn.
 std::string turn(std::string_view end = "") {
     std::string lines;
     for (const auto type : {std::string_view("task_started"), end}) {

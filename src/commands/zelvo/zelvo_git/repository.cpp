@@ -23,8 +23,8 @@ process::Result git(const path& folder, std::vector<std::string> arguments) {
     for (const auto* variable : {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_COMMON_DIR"}) {
         command.environment[variable] = std::nullopt;
     }
-    // Switching branches may take minutes in a large repository. Ending git in the middle would
-    // leave the files half changed.
+    // Switching branches may take minutes in a large repository. If git were ended in the middle,
+    // some files would be changed and others not.
     constexpr auto time_limit = std::chrono::hours(24 * 365);
     constexpr std::size_t output_limit = 64 << 20;
     try {

@@ -72,8 +72,8 @@ Place place_of(App& app, const GitInput& input) {
     return {resolved(input.project_path)};
 }
 
-// Returns whether the user has opened the whole repository: switching the branch changes files in
-// all of it.
+// Returns whether the page may switch the branch. That changes files in the whole repository, so
+// the user must have opened all of it as a project, not just one of its folders.
 bool may_change(const Place& place, const std::string& project_path) {
     if (place.legacy) return true;
     const auto top = top_level(place.folder);

@@ -17,7 +17,7 @@ struct ProbedMedia {
 };
 
 // Returns the type and size of a media file, or nothing for other files, empty ones, and those
-// above 32 MiB. The file's name only counts if the content doesn't tell the type. Reads at most 64
+// above 32 MiB. Uses the file's name only if the content doesn't show the type. Reads at most 64
 // KiB.
 std::optional<ProbedMedia> probe(const std::filesystem::path& path);
 

@@ -31,8 +31,8 @@ Guarded<Registry>& registry() {
     return registry;
 }
 
-// Returns the handle for a path. It depends on a secret that is new in each run, so nobody can
-// compute it, and old handles are invalid.
+// Returns the handle for a path. The handle depends on a secret that is new in each run, so nobody
+// can compute a handle, and those of earlier runs are invalid.
 std::string handle_of(const Path& path) {
     static const auto secret = crypto::random_bytes(32);
     return crypto::sha256_hex(secret + path.native()).substr(0, handle_length);
@@ -124,7 +124,8 @@ Delivery resolve_for_delivery(const std::string& handle, const zelvo_codex::Proj
         return found->second;
     });
 
-    // The thread may have left the projects, and the file may have changed.
+    // Check the thread and the file again. The thread may have left the projects, and the file may
+    // have changed.
     const auto scope = zelvo_codex::codex_thread_scope(state_db, projects, entry.codex_thread_id);
     if (!scope || !path_allowed(entry.path, std::string(text::trim(scope->cwd)), codex_home)) {
         throw Failure("这个文件当前无法访问");

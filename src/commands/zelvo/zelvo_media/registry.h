@@ -7,7 +7,7 @@
 #include "base/json/records.h"
 #include "commands/zelvo/zelvo_codex/threads.h"
 
-// The pictures and files of threads that phones may request. A phone sees no paths, but handles,
+// The pictures and files of threads that phones may request. Instead of paths, phones get handles,
 // which are valid only while this process runs.
 namespace desktop_lib::commands::zelvo_media {
 
@@ -31,8 +31,8 @@ struct CodexMediaRef {
 };
 
 // Returns whether a thread that works in the folder `root` may show this file. Allowed are files in
-// `root`, pictures that Codex has drawn, and Codex's own temporary files, but no links to other
-// places. `root` may be empty.
+// `root`, pictures that Codex has drawn, and Codex's own temporary files, but no links that lead
+// elsewhere. `root` may be empty.
 bool path_allowed(const Path& path, const std::string& root, const std::optional<Path>& codex_home);
 
 // Returns a handle for the file and a description. Returns nothing if the thread may not show the

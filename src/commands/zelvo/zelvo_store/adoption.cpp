@@ -21,8 +21,8 @@ void check(const AdoptCodexThreadInput& input) {
     check_workspace_kind(input.workspace_kind);
 }
 
-// Returns the thread's history as timeline events. Call it before the transaction, because it may
-// take long.
+// Returns the thread's history as timeline events. Call this before opening a transaction, because
+// reading the history may take long.
 std::vector<zelvo_codex::ProjectedEvent> history_of(const AdoptCodexThreadInput& input,
                                                     const zelvo_codex::Path& codex_home) {
     const auto scope = zelvo_codex::codex_thread_scope(codex::state_db_path(codex_home),

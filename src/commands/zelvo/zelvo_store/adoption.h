@@ -11,7 +11,7 @@ struct AdoptCodexThreadInput {
     std::string codex_thread_id;
     std::string project_id;
     std::string workspace_id;
-    // The next three values only count if the workspace is new.
+    // The next three values are used only if the workspace is new.
     std::string workspace_kind;
     std::string root_ref;
     std::optional<std::string> repo_fingerprint;
@@ -34,15 +34,16 @@ struct AdoptCodexThreadInput {
 // Returns the Zelvo thread's id, also if it already existed.
 std::string adopt_codex_thread(const Store& store, const AdoptCodexThreadInput& input);
 
-// Deletes a Zelvo thread that `adopt_codex_thread` has made, unless it has operations. Returns
-// whether it did.
+// Deletes a Zelvo thread that `adopt_codex_thread` has made, unless the thread has operations.
+// Returns whether it was deleted.
 bool release_adopted_codex_thread(const Store& store, const std::string& thread_id);
 
-// Sets the Codex thread in which the Zelvo thread works. Throws if it already has another one.
+// Sets the Codex thread in which the Zelvo thread works. Throws if the Zelvo thread already works
+// in another Codex thread.
 void bind_codex_thread(const Store& store, const std::string& thread_id,
                        const std::string& codex_thread_id);
-// Moves the Zelvo thread to a fork of its Codex thread. The original stays known, even after
-// several forks.
+// Moves the Zelvo thread to a fork of its Codex thread. `thread_for_codex_thread` still finds it by
+// the original Codex thread, even after several forks.
 void rebind_codex_thread_after_fork(const Store& store, const std::string& thread_id,
                                     const std::string& codex_thread_id);
 

@@ -43,13 +43,13 @@ struct CreateApprovalInput {
 };
 ApprovalRecord create_approval(const Store& store, const CreateApprovalInput& input);
 
-// Stores the user's decision, "approved" or "denied". Throws if there is another one or the
-// question has expired.
+// Stores the user's decision, "approved" or "denied". Throws if the user has already decided
+// otherwise, or if the question has expired.
 ApprovalRecord resolve_approval(const Store& store, const std::string& approval_id,
                                 const std::string& decision);
 
-// Marks a pending question as expired, even before its time. Doesn't change a question that is
-// decided.
+// Marks a pending question as expired, even before `expires_at`. Doesn't change a question that the
+// user has already answered.
 ApprovalRecord expire_approval(const Store& store, const std::string& approval_id);
 
 }  // namespace desktop_lib::commands::zelvo_store

@@ -86,7 +86,7 @@ ArtifactRecord register_generated_artifact(App& app, const RegisterGeneratedArti
         try {
             add_row(store, artifact, file);
         } catch (const Failure&) {
-            std::error_code ignored;  // `clean_up` deletes files without a row.
+            std::error_code ignored;  // `clean_up` will delete the file.
             std::filesystem::remove(file, ignored);
             throw;
         }

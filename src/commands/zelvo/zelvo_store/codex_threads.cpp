@@ -31,7 +31,8 @@ std::string trimmed(const std::optional<std::string>& id) {
     return std::string(text::trim(id.value_or("")));
 }
 
-// Returns the Codex thread in which a Zelvo thread works, or else the one from which it was forked.
+// Returns the Codex thread in which a Zelvo thread works, or else the Codex thread that it has
+// forked.
 std::optional<std::string> codex_thread_of(const Store& store, const std::string& thread_id) {
     try {
         return store.database()

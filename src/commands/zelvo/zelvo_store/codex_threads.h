@@ -11,8 +11,8 @@ namespace desktop_lib::commands::zelvo_store {
 std::vector<zelvo_codex::CodexThreadSummary> unadopted_codex_threads(
     const Store& store, const zelvo_codex::Projects& projects);
 
-// Returns whether Zelvo may write to a Codex thread. Takes its id, or the id of the Zelvo thread
-// that works in it.
+// Returns whether another program has a Codex thread open. Takes the id of the Codex thread, or
+// that of the Zelvo thread that works in it.
 zelvo_codex::CodexWriterState codex_writer_state(App& app,
                                                  const std::optional<std::string>& thread_id,
                                                  const std::optional<std::string>& codex_thread_id);
@@ -51,12 +51,12 @@ struct CodexThreadHistory {
         json::required("truncated", &CodexThreadHistory::truncated),
     };
 };
-// Returns the newest events of a Codex thread. Instead of pictures, they contain handles for
-// phones.
+// Returns the newest events of a Codex thread. Instead of pictures, the events contain handles,
+// with which phones can request the pictures.
 CodexThreadHistory codex_thread_history(const std::string& codex_thread_id,
                                         const zelvo_codex::Projects& projects);
 
-// These two never throw: without Codex's data, no thread counts as running.
+// These two functions never throw. If Codex's data can't be read, no thread counts as running.
 bool codex_thread_running(const std::string& codex_thread_id);
 std::vector<zelvo_codex::RunningCodexThread> running_codex_threads();
 

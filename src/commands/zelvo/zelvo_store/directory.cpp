@@ -9,7 +9,8 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// Report a blocked queue only while something waits in it. Otherwise, phones would show it forever.
+// Report a blocked queue only while something waits in it. Otherwise, phones would show the queue
+// as blocked forever.
 constexpr auto threads_sql =
     "SELECT t.thread_id, w.project_id, t.owner, t.owner_generation, t.owner_reason_code, t.epoch,"
     " t.last_seq, t.updated_at,"
@@ -77,8 +78,8 @@ ThreadRow read_thread(const sqlite::Row& row) {
     return result;
 }
 
-// Sets this phone's token for each thread. Uses a single transaction, because each one waits for
-// the disk.
+// Sets this phone's token for each thread. Uses a single transaction for all of them, because each
+// transaction waits for the disk.
 void add_thread_tokens(const Store& store, const std::string& phone_device_id,
                        std::vector<ThreadRow>& rows) {
     constexpr auto step = "创建不透明会话令牌失败";
@@ -96,8 +97,8 @@ std::string prompt_of(const std::string& request) {
     return *prompt;
 }
 
-// Reads the approvals of all threads at once, because no index leads from a thread to its
-// approvals.
+// Reads the approvals of all threads at once, because the database has no index for finding the
+// approvals of one thread.
 void add_pending_approvals(const Store& store, std::vector<ThreadRow>& rows) {
     std::map<std::string_view, DirectoryThread*> threads;
     for (auto& row : rows) threads[row.thread.id] = &row.thread;
@@ -135,7 +136,7 @@ zelvo_codex::CodexThreadFactsFound facts_of(const std::vector<ThreadRow>& rows) 
     try {
         return zelvo_codex::codex_thread_facts(codex_state_db(), {ids.begin(), ids.end()});
     } catch (const Failure&) {
-        return {};  // Codex's home folder is unknown.
+        return {};  // Codex's home folder is unknown, so there are no facts.
     }
 }
 
@@ -145,8 +146,9 @@ const zelvo_codex::CodexThreadFacts* facts_of(const zelvo_codex::CodexThreadFact
     return found == codex.by_id.end() ? nullptr : &found->second;
 }
 
-// Returns when the thread was archived. A thread that Codex has lost counts as archived too, since
-// it can't go on. Returns nothing while the thread has unfinished work.
+// Returns when the thread was archived. A thread that is missing in Codex's database counts as
+// archived too, because Codex can't continue it. Returns nothing while the thread has unfinished
+// work.
 std::optional<std::int64_t> archived_at(const ThreadRow& row,
                                         const zelvo_codex::CodexThreadFactsFound& codex) {
     if (!row.codex_thread_id || is_unfinished(row.thread.state)) return {};

@@ -90,8 +90,8 @@ struct DirectoryThread {
     };
 };
 
-// Returns the 500 threads that changed last. Each comes with the token by which this phone knows
-// it.
+// Returns the 500 threads that changed last. Each contains the token that stands for the thread in
+// notifications to this phone.
 std::vector<DirectoryThread> directory_threads(const Store& store,
                                                const std::string& phone_device_id);
 

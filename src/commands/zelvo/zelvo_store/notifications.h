@@ -14,7 +14,7 @@ struct NotificationRecord {
     std::string dedupe_key;
     Stored<NotificationState> state;
     std::int64_t attempts = 0;
-    std::int64_t available_at = 0;  // It is not sent before this time.
+    std::int64_t available_at = 0;  // The notification isn't sent before this time.
     std::int64_t created_at = 0, updated_at = 0;
 
     static constexpr auto fields = std::tuple{
@@ -31,7 +31,8 @@ struct NotificationRecord {
     };
 };
 
-// The device that is notified about an operation, and the token by which it knows the thread.
+// The device that is notified about an operation, and the token that stands for the thread in the
+// notification.
 struct NotificationTarget {
     static constexpr std::string_view contract_name = "ZelvoNotificationTarget";
 
@@ -62,12 +63,12 @@ struct EnqueueNotificationInput {
         json::required("dedupeKey", &EnqueueNotificationInput::dedupe_key),
     };
 };
-// Stores a notification, unless there already is one with the same `dedupe_key`. Returns the one
-// that is stored.
+// Stores a notification, unless there already is one with the same `dedupe_key`. Returns the stored
+// notification.
 NotificationRecord enqueue_notification(const Store& store, const EnqueueNotificationInput& input);
 
-// Returns notifications that are due, the longest waiting first. The caller now has to deliver
-// them.
+// Returns notifications that are due, the oldest first, and marks them as being sent. The caller
+// has to send them.
 std::vector<NotificationRecord> claim_notifications(const Store& store,
                                                     std::optional<std::uint32_t> limit);
 void complete_notification(const Store& store, const std::string& notification_id);

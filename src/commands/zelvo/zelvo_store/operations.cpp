@@ -16,8 +16,8 @@ int rank(EffectState state) {
     return static_cast<int>(state);
 }
 
-// Returns whether the state would change to one of a lower rank. An unknown stored state can't
-// change at all.
+// Returns whether the state would change to one of a lower rank. A stored state that we don't know
+// counts as the highest.
 template <class E>
 bool goes_back(const Stored<E>& from, const Stored<E>& to) {
     const auto known = from.value();

@@ -6,9 +6,9 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// Returns whether the owner may change like this. A program that takes an idle thread first counts
-// as "unknown". Zelvo can't take a thread from an unknown owner before it is clear what that owner
-// did.
+// Returns whether the thread's owner may change in this way. When another program takes an idle
+// thread, the owner first becomes "unknown". Zelvo can't take a thread from an unknown owner,
+// because it isn't clear what that owner did.
 bool may_follow(const Stored<ThreadOwner>& from, const Stored<ThreadOwner>& to) {
     using enum ThreadOwner;
     return !(from == idle && to == local_external) && !(from == unknown && to == zelvo);

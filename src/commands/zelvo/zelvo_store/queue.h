@@ -4,12 +4,12 @@
 
 // Decides which operations may run.
 //
-// If a turn ends badly and may have changed something, its thread gets a barrier. It holds back the
-// turns that were sent before the user could know about the failure. Later turns may run.
+// If a turn ends badly and may have changed something, its thread gets a barrier. The barrier holds
+// back the turns that were sent before the user could know about the failure. Later turns may run.
 namespace desktop_lib::commands::zelvo_store {
 
-// Holds back all waiting operations that the thread has accepted so far. Call it within a
-// transaction (`StoreTransaction`).
+// Holds back all waiting operations that the thread has accepted so far. Call this only within a
+// `StoreTransaction`.
 void set_queue_barrier(const Store& store, const std::string& thread_id,
                        const std::string& blocker_operation_id, std::int64_t now_ms);
 
@@ -61,7 +61,7 @@ std::optional<OperationRecord> claim_operation_for_run(const Store& store,
                                                        const std::string& operation_id);
 
 // Removes the thread's barrier, so that the held operations can run. Throws if another operation
-// has caused it.
+// has caused the barrier.
 void resume_thread_queue(const Store& store, const std::string& thread_id,
                          const std::string& blocker_operation_id);
 

@@ -39,7 +39,8 @@ void read_rows(const Database& database, std::string_view table, std::string_vie
 
     std::int64_t next = 1;
     const auto take = [&](std::int64_t number, const std::string& row) {
-        // Don't go back if row numbers get smaller: a damaged page may contain rows from elsewhere.
+        // Don't go back if row numbers get smaller: a damaged page may contain rows from another
+        // part of the table.
         next = std::max(next, number + 1);
         use(row);
         return true;
@@ -102,7 +103,8 @@ void copy_rows(const Database& from, const Database& to, const std::string& tabl
     });
 }
 
-// Deletes rows that refer to a lost row. Events stay, but forget their lost operation.
+// Deletes rows that refer to a lost row. Events stay, but without their reference to a lost
+// operation.
 void remove_orphans(const Database& database) {
     database.run(
         "UPDATE zelvo_timeline_events SET operation_id=NULL"
@@ -144,14 +146,14 @@ void renumber_events(const Database& database) {
 
 // Returns nothing if the database is too damaged or has another version.
 std::optional<Database> open_damaged(const std::filesystem::path& path) {
-    // SQLite would take an empty file for a new database, and delete the "-wal" file with the rest
-    // of the old one.
+    // Don't open an empty file. SQLite would treat it as a new database and delete the "-wal" file,
+    // which may still hold data of the old database.
     if (files::info(path)->size == 0) return {};
     try {
         auto database = Database::open_read_only(path, std::chrono::seconds(5));
         const auto version = database.first<std::int64_t>("PRAGMA user_version");
         database.run("SELECT count(*) FROM sqlite_schema");
-        // An older database would have to be upgraded first.
+        // Skip an older database, because it would have to be upgraded first.
         return version == schema_version ? std::optional(database) : std::nullopt;
     } catch (const sqlite::Error&) {
         return {};
@@ -159,7 +161,7 @@ std::optional<Database> open_damaged(const std::filesystem::path& path) {
 }
 
 void rescue(const Database& from, const Database& to) {
-    from.run("BEGIN");  // One long read is faster than many short ones.
+    from.run("BEGIN");  // One read transaction for all queries is faster.
     to.run_script("PRAGMA foreign_keys = OFF");
     sqlite::Transaction transaction(to);
     for (const auto* table : {"zelvo_workspaces", "zelvo_threads", "zelvo_thread_tokens",
@@ -184,7 +186,8 @@ void replace_damaged(const std::filesystem::path& path) {
     {
         const auto database = open(replacement);
         if (const auto damaged = open_damaged(path)) rescue(*damaged, database);
-        // Move everything into the main file, because only that is kept.
+        // Move the content of the "-wal" file into the main file, because only the main file is
+        // kept.
         database.run_script("PRAGMA journal_mode = DELETE");
     }
     const auto aside = files::set_aside(path, {"-wal", "-shm"});

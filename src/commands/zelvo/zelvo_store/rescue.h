@@ -2,8 +2,8 @@
 
 #include <filesystem>
 
-// Replaces a damaged database by a new one with everything that can still be read. The damaged file
-// stays beside it.
+// Replaces a damaged database with a new one that contains everything that can still be read. The
+// damaged file is kept under another name.
 namespace desktop_lib::commands::zelvo_store {
 
 // The damaged database must not be open. If this throws, the next use of the database tries again.

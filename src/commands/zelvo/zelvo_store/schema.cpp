@@ -85,7 +85,8 @@ constexpr std::string_view operations_by_state =
     "CREATE INDEX IF NOT EXISTS idx_zelvo_operations_recovery"
     " ON zelvo_operations(state, updated_at);";
 
-// Older files got this column later, without a CHECK. The triggers do the same.
+// In files from older versions, the column `accepted_seq` was added later, without a CHECK. The
+// triggers do the same as the CHECK.
 constexpr std::string_view accepted_order = R"sql(
 CREATE UNIQUE INDEX IF NOT EXISTS ux_zelvo_operations_thread_seq
     ON zelvo_operations(thread_id, accepted_seq);
@@ -109,8 +110,8 @@ CREATE TABLE IF NOT EXISTS zelvo_queue_barriers (
 );
 )sql";
 
-// The barrier holds back operations up to this number. The user sends later ones knowing about the
-// failure.
+// The barrier holds back operations up to this number. Later operations may run, because the user
+// has sent them knowing about the failure.
 constexpr std::string_view watermark = "blocked_until_seq INTEGER NOT NULL DEFAULT 0";
 
 std::string queue_barriers() {
@@ -233,8 +234,8 @@ void upgrade_tables(const Database& database, std::int64_t version) {
 
 void upgrade(const Store& store, std::int64_t version) {
     const auto& database = store.database();
-    // Otherwise, the old table of workspaces couldn't be dropped, because threads refer to it.
-    // SQLite ignores this inside a transaction.
+    // Switch off foreign keys. Otherwise, the old table of workspaces couldn't be dropped, because
+    // threads refer to it. Do it before the transaction, because SQLite ignores it inside of one.
     database.run_script("PRAGMA foreign_keys = OFF");
     StoreTransaction transaction(store, "开始升级 Zelvo 数据库失败");
     upgrade_tables(database, version);
@@ -266,7 +267,8 @@ void refuse_newer_file(const std::filesystem::path& path) {
     try {
         version = version_of(Database::open_read_only(path, busy_limit));
     } catch (const sqlite::Error&) {
-        // The file doesn't exist yet, or opening it for writing will report what is wrong.
+        // Ignore this error: the file doesn't exist yet, or opening it for writing will report the
+        // problem.
         return;
     }
     refuse_newer(version);

@@ -2,7 +2,7 @@
 
 #include "base/json/records.h"
 
-// The states that Zelvo's database stores as texts. schema.cpp lists the same texts in its checks.
+// The states that Zelvo's database stores as texts. The CHECKs in schema.cpp list the same texts.
 namespace desktop_lib::commands::zelvo_store {
 
 // A text that should be the name of a value of the enumeration `E`. Any other text is kept as it is

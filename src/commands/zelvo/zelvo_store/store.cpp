@@ -109,15 +109,15 @@ const Store& Connection::store_of(const App& app) {
     const auto path = database_path(app);
     if (store_ && paths::same(path_, path)) return *store_;
     finish_replacing(path);
-    // SQLite would take an empty file for a new database, and delete the "-wal" file with the rest
-    // of the old one.
+    // Don't open an empty file. SQLite would treat it as a new database and delete the "-wal" file,
+    // which may still hold data of the old database.
     const auto info = files::info(path);
     if (info && info->size == 0) throw Damage("the database file is empty");
     try {
         store_.emplace(open(path));
     } catch (const Failure&) {
-        // Remove a new file that is still empty, as on a full disk: it would count as damaged the
-        // next time.
+        // Remove a new file that is still empty, for example because the disk is full. Otherwise,
+        // it would count as damaged the next time.
         const auto left = files::info(path);
         if (!info && left && left->size == 0) files::remove_file(path);
         throw;

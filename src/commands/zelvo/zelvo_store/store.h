@@ -76,20 +76,21 @@ class StoreTransaction {
     std::optional<sqlite::Transaction> transaction_;
 };
 
-// Throws if the database is damaged. Otherwise, damage that hides a thread or blocks its messages
-// would go unnoticed.
+// Checks the whole database, and throws if it is damaged. Without this check, damage that hides a
+// thread or blocks its messages would go unnoticed.
 void check_integrity(const Store& store);
 
 // Throws "{} 非法", with the name, unless the id has 1 to 512 bytes without the white space at its
-// ends. That white space still belongs to the stored id.
+// ends. The white space itself is allowed, and is stored as a part of the id.
 void check_id(std::string_view name, std::string_view id);
 
-// Returns the token by which a device knows a thread. Creates it when it is first needed.
+// Returns the token that stands for a thread in notifications to this device. Creates the token
+// when it is first needed.
 std::string thread_token(const Store& store, std::string_view device_id,
                          std::string_view thread_id);
 
-// Returns the `updated_at` for a thread that has just changed. It is later than all others, even if
-// the clock was set back, because `clean_up` deletes the oldest threads.
+// Returns the `updated_at` for a thread that has just changed. It is later than that of all other
+// threads, even if the clock was set back, because `clean_up` deletes the oldest threads.
 std::int64_t newest_thread_time(const Store& store);
 
 std::filesystem::path database_path(const App& app);
@@ -97,7 +98,7 @@ std::filesystem::path database_path(const App& app);
 inline constexpr Event<std::string> damaged_event{"zelvo-store-damaged"};
 // Returns the folder for the files of artifacts. Creates it if it is missing.
 std::filesystem::path artifact_directory(const App& app);
-// Returns the path of Codex's own database. Only read it.
+// Returns the path of Codex's own database, which Zelvo only reads.
 std::filesystem::path codex_state_db();
 
 // ---- Templates
@@ -158,9 +159,9 @@ using Read = decltype(read_row<Columns...>(std::declval<sqlite::Row>()));
 
 }  // namespace store_detail
 
-// Calls `use` with the database and returns its result. All other callers wait meanwhile, so `use`
-// must not call `with_store`. If the database is damaged, replaces it by what can be rescued, and
-// calls `use` again.
+// Calls `use` with the database and returns its result. All other callers wait until `use` returns,
+// so `use` must not call `with_store` itself. If the database is damaged, replaces it with what can
+// be rescued, and calls `use` again.
 template <class F>
 decltype(auto) with_store(App& app, F&& use) {
     return store_detail::connection().with(

@@ -53,7 +53,7 @@ TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInp
         end.add("写入 timeline event 失败", input.operation_id, input.kind, input.payload, now);
     end.advance("推进 timeline cursor 失败");
     transaction.commit("提交 timeline event 失败");
-    // Return the payload as readers get it, with sorted keys.
+    // Sort the payload's keys, as for callers that read the event from the database.
     auto payload = json::parse(json::write(input.payload, json::Keys::sorted));
     return {input.thread_id, end.epoch(),        seq, input.operation_id,
             input.kind,      std::move(payload), now};
@@ -65,8 +65,8 @@ std::optional<TimelineRecord> timeline_event_for_operation(const Store& store,
     check_id("operationId", operation_id);
     if (kind.empty() || kind.size() > 128) throw Failure("timeline kind 非法");
     constexpr auto step = "读取 operation timeline event 失败";
-    // No index leads from an operation to its events. So search its own thread first, where they
-    // nearly always are, then all threads.
+    // The database has no index for finding the events of an operation. So search only the
+    // operation's thread first, where its events nearly always are, then all threads.
     constexpr std::array places = {
         "AND thread_id=(SELECT thread_id FROM zelvo_operations WHERE operation_id=?1)", ""};
     std::optional<TimelineRecord> event;

@@ -12,7 +12,7 @@ constexpr std::uint64_t most_bytes = 2 * 1024 * 1024;
 constexpr std::uint64_t least_bytes = 1024;
 constexpr std::size_t bytes_around_event = 128;
 
-// Replaces the paths of local files in a thread's events by handles.
+// Replaces the paths of local files in a thread's events with handles.
 class LocalMedia {
  public:
     LocalMedia(std::optional<std::string> codex_thread_id, const zelvo_codex::Projects& projects)

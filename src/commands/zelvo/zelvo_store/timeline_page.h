@@ -50,8 +50,8 @@ struct TimelinePage {
         json::required("hasNewer", &TimelinePage::has_newer),
     };
 };
-// Returns a page of events. Replaces paths of local files by handles, or removes them if the thread
-// doesn't belong to these projects.
+// Returns a page of events. Replaces paths of local files with handles, or removes the paths if the
+// thread doesn't belong to these projects.
 TimelinePage timeline_page(const Store& store, const TimelinePageInput& input,
                            const zelvo_codex::Projects& projects);
 

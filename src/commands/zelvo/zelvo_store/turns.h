@@ -9,8 +9,8 @@ struct AcceptTurnInput {
     std::string client_operation_id;
     std::string device_id;
     std::string thread_id;
-    // The values up to `runtime_cwd` describe the thread and its workspace. They are stored if
-    // these are new.
+    // The values up to `runtime_cwd` describe the thread and its workspace. They are stored only if
+    // the thread or the workspace is new.
     std::optional<std::string> codex_thread_id;
     std::string project_id;
     std::string workspace_id;
@@ -47,7 +47,7 @@ struct AcceptTurnInput {
 // no response, returns the stored operation and changes nothing.
 //
 // Cancels the thread's turns that are held back after a failure (see queue.h). The user sent those
-// without knowing about the failure, but this one with that knowledge.
+// turns without knowing about the failure, but has sent this one knowing about it.
 OperationRecord accept_turn(const Store& store, const AcceptTurnInput& input);
 
 }  // namespace desktop_lib::commands::zelvo_store

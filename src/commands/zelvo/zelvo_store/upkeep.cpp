@@ -16,8 +16,8 @@ constexpr auto threads_stay_ms = 90 * day_ms;
 // Files without a row stay for a while, because an artifact's file is written before its row.
 constexpr auto orphans_stay_ms = 7 * day_ms;
 
-// Returns the current time, but not more than that of the newest operation. Otherwise, if the clock
-// is ahead, everything would look old enough to be deleted.
+// Returns the current time or, if that is earlier, the time of the newest operation. With the
+// current time alone, everything would look old enough to be deleted if the clock is ahead.
 std::int64_t time_of_cleanup(const Store& store) {
     const auto newest = store.get<std::optional<std::int64_t>>(
         "读取最近 operation 时间失败", "SELECT max(created_at) FROM zelvo_operations");
@@ -97,8 +97,8 @@ void remove(const std::filesystem::path& file, std::uint64_t& removed, CleanupRe
     }
 }
 
-// Returns the names of all artifact files. They are unique, and their folder may have moved
-// together with the home folder.
+// Returns the names of all artifact files, without their folders. The names are unique, and the
+// stored folders are wrong if the home folder was renamed.
 std::set<std::string> known_file_names(const Store& store) {
     std::set<std::string> names;
     store.each({"准备产物引用查询失败", "读取产物引用失败", "解码产物引用失败"},
@@ -156,7 +156,7 @@ CleanupReport clean_up(App& app) {
         const auto now = time_of_cleanup(store);
         const auto folder = artifact_directory(app);
         CleanupReport report;
-        // Delete files only now that their rows are gone for good.
+        // Delete files only after the transaction that has deleted their rows.
         for (const auto& locator : clean_up_rows(store, now, report)) {
             if (paths::is_inside(locator, folder)) {
                 remove(locator, report.artifact_files, report);
@@ -164,7 +164,8 @@ CleanupReport clean_up(App& app) {
                 ++report.failed_files;
             }
         }
-        // Keep files after the database was damaged, because its lost rows may have named them.
+        // If the database was damaged, keep files without a row, because their rows may have been
+        // lost.
         if (!files::last_set_aside(database_path(app))) remove_orphans(store, folder, now, report);
         log_line(
             "[zelvo] cleanup threads={} notifications={} artifact_files={} orphan_files={} "

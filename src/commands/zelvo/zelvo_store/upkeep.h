@@ -10,7 +10,7 @@ namespace desktop_lib::commands::zelvo_store {
 struct StoreInfo {
     std::int32_t schema_version = 0;
     std::string path;
-    std::optional<std::string> set_aside;  // New name of the last damaged database.
+    std::optional<std::string> set_aside;  // The last damaged database's new name.
 
     static constexpr auto fields = std::tuple{
         json::required("schemaVersion", &StoreInfo::schema_version),
@@ -24,7 +24,7 @@ StoreInfo initialize(App& app);
 struct CleanupReport {
     std::uint64_t threads = 0;
     std::uint64_t notifications = 0;
-    std::uint64_t artifact_files = 0;  // Of deleted threads.
+    std::uint64_t artifact_files = 0;  // Deleted with their threads.
     std::uint64_t orphan_files = 0;
     std::uint64_t failed_files = 0;
 

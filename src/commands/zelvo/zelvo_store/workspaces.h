@@ -26,7 +26,7 @@ struct Workspace {
 // Throws "workspaceKind 非法" if the kind is unknown.
 void check_workspace_kind(const std::string& kind);
 
-// Adds the workspace. If it already exists, only updates its time.
+// Adds the workspace. If it already exists, only updates its `updated_at`.
 void put_workspace(const Store& store, std::string_view step, const Workspace& workspace,
                    std::int64_t now);
 

@@ -19,7 +19,7 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// Returns what a phone may know about the file behind a handle. That doesn't include the path.
+// Returns what phones may learn about the file behind a handle. That doesn't include the path.
 zelvo_media::CodexMediaRef codex_media(const std::string& handle,
                                        const zelvo_codex::Projects& projects) {
     const auto codex_home = codex::codex_dir();
