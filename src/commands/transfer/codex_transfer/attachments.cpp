@@ -21,7 +21,7 @@ void find_attachments(const json::Value& value, Attachments& found) {
         return text.empty() ? std::nullopt : std::optional(text);
     };
     for (const auto& [key, member] : *value.object()) {
-        // Skip texts: a digest in them may just be something that somebody has written.
+        // Skip texts: a digest in them may just be a part of what the user has written.
         if (key == "text" || key == zelvo_codex::unknown_item) continue;
         constexpr std::string_view scheme = "sha256:";
         const auto& text = member.text();
@@ -39,7 +39,8 @@ Path kept_folder() {
     return codex::codex_dir() / ".korvel-attachments";
 }
 
-// Returns the copy of an attachment, whichever thread it was kept for, or nothing.
+// Returns our copy of an attachment, no matter for which thread we kept it. Returns nothing if
+// there is no copy.
 std::optional<std::string> read_kept(const std::string& digest) {
     for (const auto& thread : files::entries_or_none(kept_folder())) {
         if (auto bytes = files::read_if_exists(thread / digest)) return bytes;

@@ -18,7 +18,7 @@ struct WrittenAttachments {
 WrittenAttachments write_attachments(const Path& folder, const std::vector<PortableEvent>& events,
                                      std::vector<zelvo_codex::ProjectedBlob> read);
 
-// Replaces our copies for the thread by the files in this folder, which may be missing.
+// Replaces our copies for the thread with the files in this folder. The folder may be missing.
 void keep_attachments(const std::string& thread_id, const Path& folder);
 
 // Deletes our copies for threads that the user has deleted.

@@ -18,7 +18,7 @@ constexpr std::size_t most_threads = 50;
 constexpr std::size_t longest_account_id = 128;
 constexpr std::uint64_t most_bytes = std::uint64_t{8} << 30;
 
-// How many of the selected threads are packed.
+// The progress of packing the selected threads.
 struct Prepared {
     std::uint64_t done = 0, total = 0;
 
@@ -107,8 +107,8 @@ LanTransferOffer start_codex_chat_receive(App& app, const std::string& account_i
     });
 }
 
-// Deletes the pictures of deleted threads. Codex doesn't report deletions, so look every ten
-// minutes.
+// Deletes the pictures of deleted threads. Codex doesn't report deletions, so this looks for
+// deleted threads every ten minutes.
 Task<void> delete_unneeded() {
     while (true) {
         try {

@@ -7,8 +7,8 @@
 namespace desktop_lib::commands::codex_transfer {
 
 void add_commands(Commands& commands);
-// Deletes the temporary files of killed runs and, from then on, the saved pictures of deleted
-// threads.
+// Deletes the temporary files that killed processes have left. Until the program ends, also deletes
+// the saved pictures of deleted threads.
 void on_start(App& app);
 // Ends the running session and deletes its files.
 void on_exit(App& app);

@@ -56,7 +56,7 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         .conversation_id = conversation_id,
         .title = thread.title,
         .heads = {events.back().event_id},
-        // The receiver can import conversations of both kinds.
+        // Receivers can import a conversation with either value.
         .compatibility = rollout.incomplete || written.some_missing
                              ? Compatibility::native_compatible
                              : Compatibility::lossless_converted,

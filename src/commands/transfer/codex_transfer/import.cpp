@@ -19,7 +19,7 @@ using korvel_chat_transfer::ProjectMatch;
 
 namespace {
 
-// What the log calls the steps of opening a package.
+// The names of the steps of opening a package, for the log.
 struct Stages {
     std::string_view staging, open, validate;
 };
@@ -53,7 +53,8 @@ ProjectMatch match_local_project(const std::optional<ProjectDescriptor>& project
     return korvel_chat_transfer::match_project(*project, descriptors);
 }
 
-// Returns the project that the thread can join without asking the user. An equal name isn't enough.
+// Returns the local project to which the thread can be assigned without asking the user. It isn't
+// enough that a project has the same name.
 std::optional<std::string> auto_assignable_project(const std::optional<ProjectDescriptor>& project,
                                                    const std::vector<CodexProject>& local) {
     const auto match = match_local_project(project, local);

@@ -17,7 +17,7 @@ namespace {
 constexpr auto response_timeout = 30s;
 constexpr auto cannot_prepare = "暂时无法准备聊天导入。";
 
-// A running `codex app-server`. Send it one request at a time, each with another number as its id.
+// A running `codex app-server`. Send it one request at a time, and give each request a new id.
 class AppServer {
  public:
     // Starts Codex with these environment variables changed. Throws a SystemFailure if that fails.
@@ -130,8 +130,9 @@ std::optional<std::string_view> text_after(std::string_view message, std::string
     return text;
 }
 
-// Returns whether Codex's response contains every message of the conversation. With `in_order`, two
-// messages with the same text must be there twice.
+// Returns whether Codex's response contains every message of the conversation. With `in_order`,
+// each message must follow the one before it, so two messages with the same text must be there
+// twice.
 bool contains_all_messages(const json::Value& response, const PortableConversation& conversation,
                            bool in_order) {
     if (response.object()->find("error")) return false;
@@ -216,7 +217,7 @@ void flush_thread(const json::Value& thread) {
     try {
         files::flush_tree(Path(*rollout).parent_path());
     } catch (const SystemFailure& failure) {
-        // The system writes the files by itself within a minute.
+        // Continue: the system writes the files by itself within a minute.
         log_line("codex chat transfer: flush: {}", failure.message());
     }
 }
@@ -257,12 +258,14 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
 
     const auto read =
         co_await codex.ask(4, "thread/read", {{"includeTurns", true}, {"threadId", thread_id}});
+    // Codex drops messages before the user's first one. Check the order as well: otherwise, a later
+    // message with the same text would hide that one is missing.
     const bool in_order = opening.empty() && !user_begins(conversation.events);
     if (!contains_all_messages(read, conversation, in_order)) {
         try {
             co_await codex.ask(5, "thread/delete", {{"threadId", thread_id}});
         } catch (const Failure&) {
-            // Report only the incomplete import, which matters more to the user.
+            // Ignore this failure: the incomplete import is what the user has to know.
         }
         throw Incomplete("导入后的记录校验失败,未保留不完整会话。");
     }

@@ -4,8 +4,8 @@
 #include "commands/codex/home.h"
 #include "net/task.h"
 
-// Turns a conversation into a thread with Codex's importer for other tools, so that we needn't
-// write Codex's files.
+// Turns a conversation into a thread. Uses Codex's importer for conversations from other tools, so
+// that we don't have to write rollout files ourselves.
 namespace desktop_lib::commands::codex_transfer {
 
 using codex::Path;

@@ -14,8 +14,8 @@ Path registry_path(const App& app) {
     return app.folders().data / "chat-transfer" / "registry.json";
 }
 
-// Returns the id for a computer without a registry. The first conversation is exported with it
-// before the registry is saved, so it must stay the same.
+// Returns the id for a computer without a registry. The id must stay the same until the registry is
+// saved, because the first conversation is exported with it before that.
 const std::string& new_device_id() {
     static const std::string id = "desktop_" + crypto::new_uuid();
     return id;
@@ -74,8 +74,8 @@ bool is_same_with_other_media(const PortableEvent& recorded, const PortableEvent
            recorded.created_at == read.created_at && (has_media(recorded) || has_media(read));
 }
 
-// The number of equal events at the start. `read` counts the thread's, which can be fewer, because
-// Codex doesn't import every event.
+// How many events at the start are equal, counted in the record and in the thread as we read it.
+// `read` can be smaller, because Codex doesn't import every event.
 struct Common {
     std::size_t recorded = 0, read = 0;
 };
@@ -133,7 +133,7 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
         keep_attachments(thread_id, attachments);
         const RegistryFile known(path);
         if (files::is_file(path) && !known.device_id()) files::set_aside(path);
-        // A killed program may have left a temporary file.
+        // Remove a temporary file that a killed process may have left.
         files::remove_file(path.parent_path() / temporary_name);
         replacement.emplace(path, temporary_name);
         replacement->write(fmt::format(R"({{"deviceId":{},"threads":{{{}:{})",
@@ -169,7 +169,8 @@ std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> even
         if (!events.empty()) set_parent(events[0], {});
     }
 
-    // If the user has edited or removed a message since, everything from there on counts as new.
+    // If the user has edited or removed a message since the transfer, everything from that message
+    // on counts as new.
     const auto common = common_start(events, recorded, thread, codex_home);
     auto result = entry->base_events;
     result.resize(common.recorded);

@@ -8,7 +8,7 @@
 namespace desktop_lib::commands::codex_transfer {
 
 struct RegistryThread {
-    // The format of `base_events`. Entries with an older one are ignored.
+    // The format of `base_events`. Entries with an older format are ignored.
     static constexpr std::uint32_t current_schema = 2;
 
     std::string conversation_id;
@@ -31,21 +31,23 @@ struct TransferRegistry {
     std::map<std::string, RegistryThread> threads;  // by the id of Codex's thread
 };
 
-// Returns the registry, empty if there is none yet. It contains whole conversations, so only the
-// threads for which `wanted` returns true are read.
+// Chooses the threads to read.
 using Wanted =
     std::function<bool(const std::string& thread_id, const std::string& conversation_id)>;
+// Returns the registry, empty if there is none yet. It contains whole conversations, so only the
+// threads for which `wanted` returns true are read.
 TransferRegistry load_registry(const App& app, const Wanted& wanted);
 // Adds or replaces one entry, and keeps copies of the files in the folder `attachments`.
 void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry,
                  const Path& attachments);
 
-// Returns how many events at the start of the thread were imported, or nothing if it began here.
+// Returns how many events at the start of the thread were imported, or nothing if the thread began
+// on this computer.
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,
                                                const std::string& thread_id);
 
-// Replaces the events at the start of a thread by the recorded ones, because only these have the
-// ids, times and origins that other devices know.
+// Replaces the events at the start of a thread with the recorded events, because only the recorded
+// ones have the ids, times and origins that other devices know.
 std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> events,
                                                  const RegistryThread* entry,
                                                  const ThreadRow& thread, const Path& codex_home);

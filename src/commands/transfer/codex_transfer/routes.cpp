@@ -15,7 +15,7 @@ constexpr std::size_t most_received = 50, longest_id = 80;
 constexpr std::uint64_t largest_upload = 512 << 20;
 constexpr std::size_t piece_size = 64 * 1024;
 
-// The text is always the same: only the status tells the phone the reason.
+// Refuses a request. The text is always the same: only the status tells the phone the reason.
 Task<void> refuse(Exchange& exchange, int status) {
     co_await exchange.respond(status, {{"content-type", "text/plain; charset=utf-8"}},
                               "聊天迁移连接无效或已经过期。");

@@ -8,7 +8,7 @@
 #include "net/http_server.h"
 
 // A transfer session: a server on the local network, which serves only the phone that has scanned
-// its QR code. It lasts ten minutes, and there is at most one.
+// its QR code. A session lasts ten minutes, and only one exists at a time.
 namespace desktop_lib::commands::codex_transfer {
 
 using std::filesystem::path;
@@ -23,7 +23,7 @@ struct LanPackageFile {
     std::string download_path;
     path file;
 
-    // What the phone is told about the package.
+    // The fields that the phone gets. `file` isn't among them.
     static constexpr auto fields = std::tuple{
         json::required("id", &LanPackageFile::id),
         json::required("bytes", &LanPackageFile::bytes),
@@ -113,8 +113,8 @@ struct LanTransferRuntime {
 
 enum class Direction { send, receive };
 
-// Replaces the current session by a new one, to which `fill` adds the packages or the inbox. Throws
-// a Failure if another one is just being prepared.
+// Replaces the current session with a new one, to which `fill` adds the packages or the inbox.
+// Throws a Failure if another session is being prepared at the same time.
 LanTransferOffer open_session(Direction direction, const std::string& account_id,
                               const std::function<void(LanTransferRuntime&)>& fill);
 

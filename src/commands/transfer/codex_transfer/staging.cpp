@@ -49,7 +49,7 @@ void delete_abandoned_stagings() {
         try {
             if (files::Lock::take(staging, 0ms, files::Links::refuse)) files::remove_tree(staging);
         } catch (const Failure&) {
-            // The folder belongs to another user.
+            // Skip the folder: it belongs to another user.
         }
     }
 }

@@ -26,7 +26,8 @@ struct SidebarProject {
 class CodexSidebarIndex {
  public:
     explicit CodexSidebarIndex(const json::Value& state);
-    // If the app was never used: all threads that `codex resume` lists, without projects.
+    // For a user who has never used the app. Contains all threads that `codex resume` lists,
+    // without projects.
     explicit CodexSidebarIndex(const sqlite::Database& database);
 
     bool contains(const std::string& thread_id) const {
@@ -83,7 +84,7 @@ void CodexSidebarIndex::read_projects(const json::Object& projects) {
     }
 }
 
-// Puts projects that have no place in the user's order at the end.
+// Sets the positions of the projects. Those that are missing in the user's order come last.
 void CodexSidebarIndex::order_projects(const json::Value& order) {
     std::int64_t position = 0;
     std::set<std::string> ordered;
@@ -197,7 +198,7 @@ std::vector<TransferThread> list_codex_transfer_threads() {
             if (threads.size() == most_threads) break;
         }
     } catch (const sqlite::Error&) {
-        // Codex keeps its database locked. What was read so far is better than nothing.
+        // Return the threads that were read so far: Codex keeps its database locked.
     }
     return threads;
 }

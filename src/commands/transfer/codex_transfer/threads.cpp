@@ -50,7 +50,8 @@ ThreadRow query_thread(const Path& codex_home, const std::string& thread_id) {
     try {
         return query("COALESCE(cwd,'')");
     } catch (const Failure&) {
-        // Older versions of Codex have no column for the working folder.
+        // Try again without the column for the working folder, which older versions of Codex don't
+        // have.
         return friendly("query_thread", "未找到这条本机聊天记录。", [&] { return query("''"); });
     }
 }

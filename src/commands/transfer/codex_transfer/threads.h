@@ -47,10 +47,10 @@ std::string short_hash(std::initializer_list<std::string_view> parts);
 struct ParsedRollout {
     std::vector<PortableEvent> events;  // each one's parent is the event before it
     std::vector<zelvo_codex::ProjectedBlob> blobs;
-    bool incomplete = false;  // a part of what was said is missing
+    bool incomplete = false;  // a part of the conversation is missing
 };
-// Returns the same events and ids as long as the file doesn't change. Keeps all attachments in
-// memory.
+// Converts the thread's rollout files to events. The events and their ids are the same each time,
+// as long as the files don't change. Keeps all attachments in memory.
 ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversation_id,
                             const std::string& device_id, const Path& codex_home);
 
