@@ -52,8 +52,8 @@ void write_record(const Path& path, const BackupRecord& record) {
     }
 }
 
-// Deletes the record of a backup. Ignores a failure, because a record without its folder does no
-// harm.
+// Deletes the record of a backup. Ignores a failure, because a record without the backup's folder
+// does no harm.
 void remove_record(const Path& backup, std::string_view operation) {
     try {
         files::remove_file(record_path(backup));
@@ -106,7 +106,7 @@ void prune_update_backups(const Path& state_root, std::string_view skill_id) {
     try {
         records = backup_records(state_root);
     } catch (const Failure&) {
-        return;  // The reason is in the log. The next update tries again.
+        return;  // The log contains the reason. The next update tries again.
     }
     for (const auto& record : records) {
         if (record.marker.id != skill_id || record.reason != "update" || ++kept <= most_kept)

@@ -14,7 +14,7 @@ struct BackupRecord {
     OwnerMarker marker;
     std::string reason;  // "update" or "removed"
     std::uint64_t created_at_ms = 0;
-    // Whether the user had changed the files. Then the checksum can't verify the backup.
+    // Whether the user had changed the files. If so, the checksum can't verify the backup.
     bool modified = false;
 
     static constexpr auto fields = std::tuple{

@@ -44,7 +44,7 @@ struct ApiCategoriesResponse {
         std::tuple{json::required("items", &ApiCategoriesResponse::items)};
 };
 
-// Categories are named by the same rule as skills.
+// The keys of categories follow the same rules as the ids of skills.
 bool valid_category(std::string_view key) {
     return valid_id(key);
 }
@@ -198,7 +198,7 @@ std::optional<std::string_view> showcase_endpoint(std::string_view sort_by) {
 }
 
 bool in_category(const ApiSkill& skill, const std::string& category) {
-    // "pay-skill" isn't a real category, but stands for all skills that cost money.
+    // "pay-skill" isn't a category of the marketplace. It selects all skills that cost money.
     if (category != "pay-skill") return skill.category == category;
     const auto pricing = skill.labels ? skill.labels->pricing_type : std::nullopt;
     return text::lower_ascii(pricing.value_or("")) == "paid";

@@ -203,8 +203,8 @@ Task<SkillPackage> fetch_skill_hub_package(SkillHubInstallRequest request) {
                          .files = co_await download_all(client, slug, version, manifest.files),
                          .display_name = safe_display_name(display_name),
                          .icon_url = safe_icon_url(icon_url)};
-    // This takes a second for a large package. The proxy's streams on this worker must not wait for
-    // it.
+    // Don't do this on the worker thread: for a large package it takes a second, and other requests
+    // on the same thread would have to wait.
     co_await blocking([&] {
         package.skill_name = read_skill_name(package);
         package.checksum = checksum_files(package.files);

@@ -82,7 +82,8 @@ class YamlEvents {
             switch (type()) {
                 case YAML_SEQUENCE_START_EVENT:
                 case YAML_MAPPING_START_EVENT:
-                    // The more brackets are open, the longer libyaml takes for the next one.
+                    // Refuse deep nesting: the more brackets are open, the longer libyaml takes for
+                    // the next one.
                     if (++depth > most_levels) throw Failure("nested too deeply");
                     break;
                 case YAML_SEQUENCE_END_EVENT:

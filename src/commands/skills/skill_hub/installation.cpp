@@ -101,7 +101,7 @@ class Staged {
     explicit Staged(Path path) : path_(std::move(path)) {}
     Staged(const Staged&) = delete;
     ~Staged() {
-        std::error_code ignored;  // The next start tries again.
+        std::error_code ignored;  // The next start deletes the folder.
         if (!kept_) std::filesystem::remove_all(path_, ignored);
     }
     const Path& path() const { return path_; }
@@ -145,8 +145,8 @@ void restore_old_version(const Path& backup, const Path& folder, Staged& new_ver
     new_version.keep(false);
 }
 
-// Moves the new version to its place, which is free by now. If that fails, restores the old
-// version.
+// Moves the new version into the user's skills folder, which the old version has already left. If
+// that fails, restores the old version.
 void commit(Staged& staged, const Path& folder, const std::optional<Path>& backup) {
     try {
         files::rename(staged.path(), folder);
@@ -161,8 +161,8 @@ void commit(Staged& staged, const Path& folder, const std::optional<Path>& backu
     }
 }
 
-// Removes a new version that is already in its place, because its owner record can't be written.
-// Then restores the old version.
+// Undoes an installation whose owner record can't be written: removes the new version from the
+// user's skills, and restores the old one.
 void remove_unrecorded(const Path& state_root, const Path& folder, const std::string& slug,
                        const std::optional<Path>& backup) {
     Staged quarantine(staging_root(state_root) /

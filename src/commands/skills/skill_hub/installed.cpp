@@ -162,7 +162,8 @@ Task<std::optional<ApiSkillDetailResponse>> load_details(const MarketplaceClient
     } catch (const MarketplaceUnreachable&) {
         throw;
     } catch (const Failure&) {
-        // The client has logged the reason. The list shows only what is on the disk.
+        // Return nothing: the client has logged the reason, and the list can show what is on the
+        // disk.
     }
     co_return std::nullopt;
 }
@@ -196,7 +197,7 @@ void compare_with_latest(SkillHubManagedInstall& install, const ApiSkillDetailRe
         install.status = status_for(codex::user_skills_root(), user_state_root(),
                                     {std::nullopt, skill.id, skill.version, skill.skill_name});
     } catch (const Failure&) {
-        // Keep the status from before.
+        // Keep the previous status.
     }
 }
 

@@ -20,8 +20,8 @@ struct SkillHubManagedInstall {
     };
 };
 
-// Returns the skills, sorted by id. If the marketplace can be reached, it adds details to those
-// that Korvel has installed.
+// Returns the skills, sorted by id. Adds details from the marketplace to those that Korvel has
+// installed, if the marketplace can be reached.
 Task<std::vector<SkillHubManagedInstall>> skill_hub_installed();
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -13,7 +13,7 @@
 // Sends requests to the skill marketplace, which responds with JSON and with files.
 //
 // If a request fails, the Failure has a sentence for the user, and one English line goes to the
-// log. There, `label` names the request: "load catalog".
+// log. In the log, `label` names the request: "load catalog".
 namespace desktop_lib::commands::skill_hub {
 
 inline constexpr std::size_t skill_hub_file_max_bytes = 32 << 20;
@@ -35,7 +35,7 @@ class MarketplaceUnreachable : public Failure {
 Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& response,
                                            std::size_t limit);
 
-// Sends the requests of one command, which may be several at once.
+// Sends the requests that one command needs. Several can run at the same time.
 class MarketplaceClient {
  public:
     // Sends a request. Follows redirects, but only to the marketplace's own hosts. Throws an

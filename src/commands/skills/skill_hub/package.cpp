@@ -75,8 +75,8 @@ const unsigned char* raw(const std::string& bytes) {
     return reinterpret_cast<const unsigned char*>(bytes.data());
 }
 
-// Returns whether the key is a point on the curve: only then can it be added to itself. Points of
-// small order pass too, but no signature is valid for them.
+// Returns whether the key is a point on the curve. Tries to add the key to itself, which works only
+// for such points. That accepts points of small order too, but no signature is valid for them.
 bool is_curve_point(const std::string& key) {
     std::array<unsigned char, crypto_core_ed25519_BYTES> sum;
     return crypto_core_ed25519_add(sum.data(), raw(key), raw(key)) == 0;

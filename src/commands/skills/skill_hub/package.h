@@ -67,7 +67,7 @@ struct ApiPlatformKeys {
     static constexpr auto fields = std::tuple{json::required("keys", &ApiPlatformKeys::keys)};
 };
 
-// These two throw a Failure with a sentence for the user.
+// These two functions throw a Failure with a sentence for the user.
 void validate_remote_manifest(const ApiFilesResponse& manifest);
 void verify_skill_hub_signature(const ApiSignatureResponse& signature, const ApiPlatformKeys& keys,
                                 std::string_view slug, std::string_view version,

@@ -87,7 +87,7 @@ void remove_owner_record(const Path& state_root, std::string_view id) {
 
 void remove_marker_file(const Path& folder) {
     const auto path = folder / marker_file;
-    std::error_code ignored;  // The file may stay, as it says the same as the owner record.
+    std::error_code ignored;  // The file may stay: it says the same as the owner record.
     if (files::is_file(path)) std::filesystem::remove(path, ignored);
 }
 

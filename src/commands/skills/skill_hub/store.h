@@ -12,26 +12,26 @@
 #include "base/json/records.h"
 
 // The skills on this computer. Each is a folder in "~/.agents/skills", where the user and other
-// tools also put skills. Owner records outside of it say which ones Korvel has installed. Nothing
-// is kept in memory: every call reads the disk.
+// tools also put skills. Owner records, which are kept outside of that folder, say which skills
+// Korvel has installed. Nothing is kept in memory: every call reads the disk.
 namespace desktop_lib::commands::skill_hub {
 
 using Path = std::filesystem::path;
 
 // ---- Places
 
-// Returns the folder for our own data about skills, without creating it. Throws if there is no home
-// folder.
+// Returns the folder for our own data about skills, without creating it. Throws if the user has no
+// home folder.
 Path user_state_root();
 
 // Returns the folder for skills that are being written or deleted. Each start empties it.
 Path staging_root(const Path& state_root);
 
-// Install, remove and restore skills only inside `with` of this lock.
+// Hold this lock while installing, removing or restoring skills.
 Guarded<std::monostate>& mutation_lock();
 
-// `io_step` does something on the disk. If that fails, the system's reason goes to the log, and the
-// user reads `message`.
+// `io_step` runs a step that accesses the disk. If it fails, writes the system's reason to the log,
+// and throws a Failure with `message` for the user.
 void log_io(std::string_view operation, const Path& path, const Failure& error);
 template <class F>
 auto io_step(std::string_view operation, const Path& path, const char* message, F&& work) {
@@ -75,7 +75,7 @@ void write_owner_record(const Path& state_root, const OwnerMarker& marker);
 // Does nothing if there is no record.
 void remove_owner_record(const Path& state_root, std::string_view id);
 
-// Deletes the marker file in a skill's folder. Call it once there is an owner record.
+// Deletes the marker file in a skill's folder. Call this after writing the owner record.
 void remove_marker_file(const Path& folder);
 
 // Returns the text of a marker file or owner record.
@@ -100,7 +100,8 @@ std::string checksum_folder(const Path& folder);
 // Returns whether the folder still contains exactly the files that were installed.
 bool is_intact(const Path& folder, const OwnerMarker& marker);
 
-// Deletes a folder. Moves it away first, so that nobody finds half of it.
+// Deletes a folder. Moves it to the staging area first, so that no program finds a half-deleted
+// skill.
 void discard(const Path& state_root, const Path& folder);
 
 // ---- Status

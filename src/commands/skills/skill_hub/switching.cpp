@@ -22,7 +22,7 @@ std::optional<Path> real_path(const Path& path) {
     try {
         return paths::canonical(path);
     } catch (const Failure&) {
-        return {};  // The path doesn't exist.
+        return {};  // The path doesn't exist, so it has no real path.
     }
 }
 
@@ -59,7 +59,7 @@ struct SkillEntry {
 
 namespace {
 
-// A skill, with everything by which an entry in the configuration can name it.
+// A skill, with the paths and the name by which entries in Codex's configuration refer to it.
 struct Skill {
     explicit Skill(const Path& folder)
         : folder(folder), file(folder / "SKILL.md"), name(paths::text_of(folder.filename())) {
@@ -82,8 +82,8 @@ const toml::Item& skill_entries(const toml::Document& config) {
 }
 
 // Returns the configuration without the entries that an edit may change: those of skills in the
-// user's skills folder, and those that name this skill. If its folder is a link, Codex names it by
-// a path elsewhere.
+// user's skills folder, and those that name this skill. Entries of the second kind can have paths
+// outside of that folder, because Codex names a linked skill by its real path.
 std::string stripped_skill_config(const std::string& text, const Path& folder) {
     const auto root = codex::user_skills_root();
     const Skill skill(folder);
