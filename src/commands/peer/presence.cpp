@@ -88,7 +88,8 @@ std::string body_of(const PresencePayload& payload) {
                                              {"capabilities", json::encode(payload.capabilities)}});
             }
         } catch (const Failure&) {
-            // Send the heartbeat without the address: the computer is online all the same.
+            // Send the heartbeat without the address at which phones reach this computer. The
+            // account service still learns that the computer is online.
         }
     }
     return json::write(body, json::Keys::sorted);
@@ -148,7 +149,7 @@ Task<void> send_heartbeat(App& app) {
         try {
             backup = co_await network_route::fallback(app, *route);
         } catch (const Failure&) {
-            // There is no other route, so report the failure of the first one.
+            // The search for another route has failed, so report why the first heartbeat failed.
         }
         if (backup) event = co_await try_once({*now.token, *backup}, body, true);
     }
@@ -161,8 +162,8 @@ Task<void> keep_sending(App& app) {
         try {
             co_await send_heartbeat(app);
         } catch (const Failure&) {
-            // Skip this heartbeat: the state is broken after an earlier failure. The page learns of
-            // that from the next command.
+            // Skip this heartbeat: an earlier error has left the saved token unusable. The page's
+            // next command fails for the same reason, so the page learns of the problem.
         }
     }
 }
@@ -198,7 +199,8 @@ std::optional<AuthSnapshot> auth_snapshot() {
         const auto origin = network_route::origin();
         if (token && origin) return AuthSnapshot{*token, *origin};
     } catch (const Failure&) {
-        // If the state is broken after a failure, behave as if no user were signed in.
+        // An earlier error has left the token or the address unusable, so behave as if no user were
+        // signed in.
     }
     return std::nullopt;
 }

@@ -32,7 +32,7 @@ void emit_attempt(App& app, const node::Attempt& attempt) {
 
 // ---- One session
 
-// The state that the tasks of one phone's session share.
+// Data about a connected phone, shared by the coroutines that serve it.
 struct SessionContext {
     App& app;
     const Connection connection;
@@ -116,7 +116,7 @@ Next handle_line(SessionContext& session, const std::string& line) {
 Task<void> read_lines(SessionContext& session, ControlReader reader) {
     // Longer lines are parsed on another thread, because this thread serves all phones.
     constexpr std::size_t short_line = 32 << 10;
-    // After this many bytes, wait until the window has handled the events that we have sent.
+    // After sending this many bytes of events to the window, wait until it has handled them.
     // Otherwise, waiting events could fill the memory.
     constexpr std::size_t most_unseen = 8 << 20;
     constexpr std::size_t event_bytes = 200;
@@ -245,7 +245,8 @@ using OpenConnections = std::map<std::string, std::list<Connection>>;
 Task<void> serve_within_limit(App& app, Connection connection, OpenConnections& open) {
     constexpr std::ptrdiff_t most_of_one_phone = 8;
     auto& of_phone = open[connection.peer().text()];
-    // Connections that are being closed still count, so several may be over the limit.
+    // Closing takes a moment, and `closed` returns false until then. So `excess` can be more than
+    // one.
     auto excess = std::ranges::count(of_phone, false, &Connection::closed) + 1 - most_of_one_phone;
     for (const auto& oldest : of_phone) {
         if (excess <= 0) break;

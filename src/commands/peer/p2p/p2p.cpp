@@ -16,8 +16,7 @@ namespace {
 // How long the list of authorized phones is valid. The page has to send a new list in time.
 constexpr std::int64_t grants_last_ms = 24 * 60 * 60 * 1000;
 
-// Returns the age of the list of authorized phones, or nothing if the page hasn't sent one since
-// the link was started.
+// Returns the age of the list of authorized phones, or nothing if the page still has to send one.
 std::optional<std::int64_t> grants_age_ms(const P2pState& state) {
     if (!state.last_grant_sync_ms) return std::nullopt;
     return std::max<std::int64_t>(times::now_ms() - *state.last_grant_sync_ms, 0);
@@ -39,8 +38,8 @@ struct P2pStartResult {
     };
 };
 
-// Locked during each start and stop, so that only one node exists at a time. Two nodes with the
-// same key would take connections from each other.
+// Hold this lock while starting or stopping the node to which phones connect. If two nodes ran at
+// once, they would have the same key and take connections from each other.
 TaskMutex& switching() {
     static TaskMutex mutex;
     return mutex;
@@ -128,8 +127,8 @@ std::size_t sync_grants(const std::vector<AuthorizedPhoneInput>& phones) {
         throw Failure("无法保存授权名单");
     }
     state().with([&](P2pState& state) {
-        // Keep the old time if another node was started in the meantime: it may have loaded the old
-        // list.
+        // If another node was started in the meantime, it may have loaded the previous list of
+        // phones. Then don't store the time, so that the page has to send the list again.
         if (state.node == node) state.last_grant_sync_ms = now;
     });
     return count;

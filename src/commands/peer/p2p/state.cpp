@@ -25,8 +25,9 @@ telemetry::NetProfile current_profile() {
 // ---- Connected phones
 
 bool Outgoing::push(std::string line) {
-    // Room for several lines of the maximum length. A phone that is further behind is disconnected.
-    // After it has reconnected, it requests everything again.
+    // If more bytes than this are waiting, the phone reads too slowly and is disconnected. After it
+    // has reconnected, it requests all data again. The limit leaves room for several of the longest
+    // lines.
     constexpr std::size_t most_waiting_bytes = 64 << 20;
     bool too_much = false;
     const bool taken = lines_.with([&](Lines& lines) {

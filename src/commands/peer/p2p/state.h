@@ -124,7 +124,7 @@ struct P2pState {
 };
 Guarded<P2pState>& state();
 
-// Returns null if the link is off or the state is broken.
+// Returns null if the link to phones is off, or if an earlier error has left `state()` unusable.
 std::shared_ptr<P2pNode> current_node();
 
 // ---- Connected phones

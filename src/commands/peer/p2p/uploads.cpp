@@ -145,7 +145,8 @@ void sweep_uploads(const Path& folder) {
             if (!info || !info->is_file()) continue;
             if (now - info->modified_ns / 1'000'000 > most_age_ms) files::remove_file(path);
         } catch (const SystemFailure&) {
-            // Ignore this failure: the next start tries again.
+            // Ignore this failure: `sweep_uploads` runs again when the link to phones is next
+            // switched on.
         }
     }
 }

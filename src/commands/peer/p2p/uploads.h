@@ -15,8 +15,8 @@ bool is_file_id(std::string_view text);
 // Returns the SHA-256 of the bytes: "sha256:…".
 std::string digest_of(std::string_view bytes);
 
-// Returns the folder for received files, and creates it if necessary. The message of a Failure is
-// for the user.
+// Returns the folder for received files, and creates it if necessary. If that fails, throws a
+// Failure with a message for the user.
 Path upload_dir(const App& app);
 // Deletes received files that are older than a day.
 void sweep_uploads(const Path& folder);

@@ -185,7 +185,8 @@ void restore(const Path& skills_root, const Path& state_root, const std::string&
             [&] { files::make_folders(skills_root); });
     check_content(backup, record);
 
-    // Write the record first. Without it, the restored folder would count as the user's own.
+    // Write the owner record before restoring the folder. Otherwise, if the program ended in
+    // between, the skill would count as one that the user has added.
     write_owner_record(state_root, record.marker);
     try {
         files::rename(backup, folder);

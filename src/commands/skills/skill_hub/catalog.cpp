@@ -106,7 +106,8 @@ struct ApiSkillsData {
     };
 };
 
-// The response with a page of all skills. No other response has such an envelope.
+// The marketplace's response with one page of the list of skills. Only this response has its
+// content in `data`, beside a code and a message.
 struct ApiSkillsResponse {
     std::int64_t code = 0;
     ApiSkillsData data;

@@ -25,7 +25,8 @@ namespace desktop_lib::commands::skill_hub {
 
 namespace {
 
-// Throws a Failure with an English message for the log.
+// Throws a Failure if a package has invalid paths, too many files or too much data. The message is
+// for the log.
 void check_files(const std::vector<SkillPackageFile>& files) {
     if (files.empty() || files.size() > most_package_files) {
         throw Failure("invalid package file count");
@@ -95,7 +96,7 @@ void check_may_install(SkillState state) {
 
 namespace {
 
-// A folder in the staging area. The destructor deletes it unless `keep` was called.
+// A temporary folder for the files of a skill. The destructor deletes it unless `keep` was called.
 class Staged {
  public:
     explicit Staged(Path path) : path_(std::move(path)) {}
@@ -161,8 +162,8 @@ void commit(Staged& staged, const Path& folder, const std::optional<Path>& backu
     }
 }
 
-// Undoes an installation whose owner record can't be written: removes the new version from the
-// user's skills, and restores the old one.
+// Undoes an installation if Korvel can't save the record that it has installed the skill. Removes
+// the new version from the user's skills, and restores the old one.
 void remove_unrecorded(const Path& state_root, const Path& folder, const std::string& slug,
                        const std::optional<Path>& backup) {
     Staged quarantine(staging_root(state_root) /
@@ -284,8 +285,8 @@ void remove_skill_hub_skill(const std::string& id) {
 
 namespace {
 
-// Finishes a change that was interrupted after the folder had moved into the backups, but before
-// its owner record changed. Undoes an update, and completes a removal.
+// Repairs a skill if Korvel ended during its update or removal, after moving its folder into the
+// backups. Undoes the update, but completes the removal.
 void finish_backup(const Path& skills_root, const Path& state_root, const BackupRecord& record) {
     const auto& marker = record.marker;
     const auto folder = skills_root / marker.id;
@@ -298,8 +299,8 @@ void finish_backup(const Path& skills_root, const Path& state_root, const Backup
     }
 }
 
-// Finishes an installation whose files are in place, but whose owner record is missing or still
-// that of the old version.
+// Completes an installation if Korvel ended after moving the skill's folder into place, but before
+// writing the owner record. Takes the record's content from the marker file in the folder.
 void finish_installation(const Path& state_root, const Path& folder) {
     const auto info = files::info(folder, files::Links::refuse);
     if (!info || !info->is_folder()) return;

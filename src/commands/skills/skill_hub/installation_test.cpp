@@ -124,7 +124,7 @@ void check_whole(const SkillsHome& home, const Scenario& scenario) {
     remove_skill_hub_skill("review");
 }
 
-// Runs the work in a child process. Returns false if that was ended in the middle.
+// Runs the work in a child process. Returns false if the process ended before the work was done.
 bool run_in_child(const std::function<void()>& work) {
     const auto child = fork();
     if (child == 0) {
@@ -228,7 +228,7 @@ TEST_CASE("an update that fails says what became of the old version") {
         CHECK(skill_hub_backups().size() == backups);
         CHECK(files::entries(home.state / "staging").size() == left_over);
 
-        // The next start repairs what couldn't be undone.
+        // Do what Korvel does when it starts next: repair what the failed update couldn't undo.
         finish_interrupted_changes();
         check_whole(home, scenarios[1]);
     }

@@ -63,8 +63,8 @@ std::optional<SkillHubManagedInstall> install_at(const Path& folder, const Path&
         return {};
     }
     const auto about = read_frontmatter(folder);
-    // If the folder is a link, Korvel hasn't installed it, whatever a marker file behind the link
-    // says.
+    // Korvel never installs a skill as a link. If the folder is one, the user has added the skill,
+    // even if a marker file in it says otherwise.
     const auto marker = std::filesystem::is_symlink(folder, error)
                             ? std::nullopt
                             : read_marker(state_root, folder, name);
@@ -162,8 +162,8 @@ Task<std::optional<ApiSkillDetailResponse>> load_details(const MarketplaceClient
     } catch (const MarketplaceUnreachable&) {
         throw;
     } catch (const Failure&) {
-        // Return nothing: the client has logged the reason, and the list can show what is on the
-        // disk.
+        // Return nothing. The list of installed skills then shows this skill without details from
+        // the marketplace. The client has already logged the failure.
     }
     co_return std::nullopt;
 }
@@ -201,7 +201,8 @@ void compare_with_latest(SkillHubManagedInstall& install, const ApiSkillDetailRe
     }
 }
 
-// Stores the skill's name and icon, so that the list has them even without the marketplace.
+// Stores the skill's name and icon, so that the list of installed skills can show them even if the
+// marketplace can't be reached.
 void store_presentation(const std::string& id, const ApiInstalledPresentation& skill) {
     try {
         mutation_lock().with([&](auto) {

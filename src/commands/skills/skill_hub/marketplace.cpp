@@ -13,9 +13,8 @@ namespace {
 
 constexpr std::size_t skill_hub_json_max_bytes = 4 << 20;
 
-// Returns the address of a redirect. Throws if it leads away from the marketplace's own hosts: we
-// trust responses, above all the signing keys, only because of the encrypted connection to these
-// hosts.
+// Returns the address of a redirect. Throws if it leads away from the marketplace's own hosts. We
+// trust the marketplace's signing keys only because they come from these hosts over HTTPS.
 std::string checked_redirect(const Url& url) {
     // The stand-in plays the marketplace in development and tests, so allow its address too.
     const bool stands_in = url.is_http() && url.origin() == deployment::stand_in();

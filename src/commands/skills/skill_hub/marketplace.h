@@ -13,7 +13,7 @@
 // Sends requests to the skill marketplace, which responds with JSON and with files.
 //
 // If a request fails, the Failure has a sentence for the user, and one English line goes to the
-// log. In the log, `label` names the request: "load catalog".
+// log. That line contains the request's `label`, such as "load catalog".
 namespace desktop_lib::commands::skill_hub {
 
 inline constexpr std::size_t skill_hub_file_max_bytes = 32 << 20;

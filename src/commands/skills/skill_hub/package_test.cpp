@@ -20,7 +20,8 @@ ApiFilesResponse manifest(std::vector<ApiRemoteFile> files) {
     return {std::move(files), count};
 }
 
-// Signs as the marketplace does. Uses OpenSSL, because the tested code verifies with libsodium.
+// Signs as the marketplace does. The tested code verifies signatures with libsodium, so this uses
+// another library, which wouldn't make the same mistakes.
 class Signer {
  public:
     Signer() : key_(EVP_PKEY_Q_keygen(nullptr, nullptr, "ED25519"), EVP_PKEY_free) {}

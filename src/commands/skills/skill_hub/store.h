@@ -24,7 +24,8 @@ using Path = std::filesystem::path;
 // home folder.
 Path user_state_root();
 
-// Returns the folder for skills that are being written or deleted. Each start empties it.
+// Returns the temporary folder for skills that are being installed or deleted. Korvel empties this
+// folder at each start.
 Path staging_root(const Path& state_root);
 
 // Hold this lock while installing, removing or restoring skills.
@@ -65,8 +66,9 @@ struct OwnerMarker {
     bool operator==(const OwnerMarker&) const = default;
 };
 
-// Returns the owner record, or else the content of the marker file in the skill's folder. Returns
-// nothing if neither is valid. The marker may be for another skill, so compare its id.
+// Returns what Korvel has recorded about the skill in `folder`: the skill's owner record or, if
+// that is missing, the marker file in the folder. Returns nothing if neither is valid. The result
+// may describe another skill, so compare its id.
 std::optional<OwnerMarker> read_marker(const Path& state_root, const Path& folder,
                                        std::string_view id);
 std::optional<OwnerMarker> read_marker_file(const Path& path);
@@ -100,8 +102,8 @@ std::string checksum_folder(const Path& folder);
 // Returns whether the folder still contains exactly the files that were installed.
 bool is_intact(const Path& folder, const OwnerMarker& marker);
 
-// Deletes a folder. Moves it to the staging area first, so that no program finds a half-deleted
-// skill.
+// Deletes a skill's folder. Moves it to a temporary folder first, so that no program finds a
+// half-deleted skill.
 void discard(const Path& state_root, const Path& folder);
 
 // ---- Status

@@ -26,8 +26,8 @@ std::optional<Path> real_path(const Path& path) {
     }
 }
 
-// A path as it was written, and its real path without links. Users also name skills through links,
-// so either may match.
+// The path of a skill as it was written, and the same path without links. Codex's configuration may
+// name a skill through a link, so two paths are equal if either form matches.
 struct SkillPath {
     explicit SkillPath(const Path& path)
         : components(paths::components(path)), real(real_path(path)) {}
@@ -81,9 +81,10 @@ const toml::Item& skill_entries(const toml::Document& config) {
     return entries.kind() == toml::Kind::array_of_tables ? entries : none;
 }
 
-// Returns the configuration without the entries that an edit may change: those of skills in the
-// user's skills folder, and those that name this skill. Entries of the second kind can have paths
-// outside of that folder, because Codex names a linked skill by its real path.
+// Returns Codex's configuration without the entries that switching a skill on or off may change, to
+// check that such a change keeps everything else. Leaves out the entries of this skill and of all
+// skills in the user's skills folder. If this skill is a link, its entries may contain a path
+// outside of that folder.
 std::string stripped_skill_config(const std::string& text, const Path& folder) {
     const auto root = codex::user_skills_root();
     const Skill skill(folder);

@@ -13,15 +13,16 @@ struct WrittenAttachments {
     std::vector<BlobDescriptor> attachments;
     bool some_missing = false;
 };
-// Writes the attachments that the events refer to into the folder, named by their digests. Takes
-// them from `read`, or else from our copies.
+// Writes the attachments of a conversation's events into `folder`, with their digests as file
+// names. Takes the contents from `read` or, if they are missing there, from our copies.
 WrittenAttachments write_attachments(const Path& folder, const std::vector<PortableEvent>& events,
                                      std::vector<zelvo_codex::ProjectedBlob> read);
 
-// Replaces our copies for the thread with the files in this folder. The folder may be missing.
+// Replaces our copies of the thread's attachments with the files in `folder`. If there is no such
+// folder, deletes the copies.
 void keep_attachments(const std::string& thread_id, const Path& folder);
 
-// Deletes our copies for threads that the user has deleted.
+// Deletes our copies of attachments whose threads the user has deleted.
 void delete_unneeded_attachments();
 
 }  // namespace desktop_lib::commands::codex_transfer

@@ -7,10 +7,10 @@
 namespace desktop_lib::commands::codex_transfer {
 
 void add_commands(Commands& commands);
-// Deletes the temporary files that killed processes have left. Until the program ends, also deletes
-// the saved pictures of deleted threads.
+// Deletes temporary files that were left when Korvel was killed. Also begins to check every ten
+// minutes which threads the user has deleted, to delete our copies of their pictures.
 void on_start(App& app);
-// Ends the running session and deletes its files.
+// Ends the running transfer, if there is one, and deletes its files.
 void on_exit(App& app);
 
 }  // namespace desktop_lib::commands::codex_transfer

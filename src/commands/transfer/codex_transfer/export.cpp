@@ -56,7 +56,8 @@ ExportedPackage export_codex_chatpack_to(const App& app, const std::string& thre
         .conversation_id = conversation_id,
         .title = thread.title,
         .heads = {events.back().event_id},
-        // Receivers can import a conversation with either value.
+        // Says whether a part of the conversation is missing. Receivers can import the conversation
+        // in both cases.
         .compatibility = rollout.incomplete || written.some_missing
                              ? Compatibility::native_compatible
                              : Compatibility::lossless_converted,

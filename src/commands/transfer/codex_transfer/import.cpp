@@ -77,8 +77,8 @@ ImportOutcome outcome_of(const std::optional<RelatedThread>& local) {
     }
 }
 
-// Imports the conversation as a new thread and records it in the registry. If recording fails,
-// deletes the thread again.
+// Imports the conversation as a new thread, and saves which conversation the thread contains, so
+// that later imports recognize it. If saving fails, deletes the thread again.
 Task<std::string> add_thread(App& app, const OpenedPackage& opened, std::string work_dir) {
     const auto& conversation = opened.conversation;
     const auto codex_home = codex::codex_dir();

@@ -199,8 +199,8 @@ void remove_empty_import_list(const Path& codex_home) {
     if (text && text->find_first_not_of('\0') == text->npos) files::remove_file(list);
 }
 
-// Starts Codex with `home` as the home folder, so that it finds only our session there. It still
-// writes into the user's `codex_home`.
+// Starts Codex with `home` as the home folder, where Codex finds only the session that it should
+// import. Codex still saves the new thread in the user's `codex_home`.
 Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
     try {
         co_return co_await AppServer::start(program, {{"HOME", home}, {"CODEX_HOME", codex_home}});
@@ -209,8 +209,8 @@ Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
     }
 }
 
-// Waits until the thread has reached the disk. Codex doesn't do that, and the user may delete the
-// phone's copy after the import.
+// Waits until the imported thread is safely on the disk, because the user may delete the
+// conversation on the phone after the import. Codex itself doesn't wait for the disk.
 void flush_thread(const json::Value& thread) {
     const auto* rollout = thread["path"].string();
     if (!rollout) return;
@@ -258,8 +258,8 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
 
     const auto read =
         co_await codex.ask(4, "thread/read", {{"includeTurns", true}, {"threadId", thread_id}});
-    // Codex drops messages before the user's first one. Check the order as well: otherwise, a later
-    // message with the same text would hide that one is missing.
+    // If the conversation doesn't begin with a message from the user, Codex may have dropped the
+    // first messages. Later messages with the same texts could hide that, so also check the order.
     const bool in_order = opening.empty() && !user_begins(conversation.events);
     if (!contains_all_messages(read, conversation, in_order)) {
         try {

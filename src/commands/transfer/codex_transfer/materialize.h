@@ -4,8 +4,8 @@
 #include "commands/codex/home.h"
 #include "net/task.h"
 
-// Turns a conversation into a thread. Uses Codex's importer for conversations from other tools, so
-// that we don't have to write rollout files ourselves.
+// Turns a received conversation into a thread of Codex. Codex can import sessions of Claude Code,
+// so we write the conversation as such a session and let Codex import it.
 namespace desktop_lib::commands::codex_transfer {
 
 using codex::Path;

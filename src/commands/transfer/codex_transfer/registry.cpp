@@ -14,14 +14,15 @@ Path registry_path(const App& app) {
     return app.folders().data / "chat-transfer" / "registry.json";
 }
 
-// Returns the id for a computer without a registry. The id must stay the same until the registry is
-// saved, because the first conversation is exported with it before that.
+// Creates the id that this computer has in exported conversations. Returns the same id each time,
+// because the first conversation is exported before the id is saved.
 const std::string& new_device_id() {
     static const std::string id = "desktop_" + crypto::new_uuid();
     return id;
 }
 
-// The registry's file. It can have hundreds of megabytes, so entries are parsed only when needed.
+// The file with the conversations that were sent or received. It can have hundreds of megabytes, so
+// its entries are parsed only when needed.
 class RegistryFile {
  public:
     explicit RegistryFile(const Path& path)
@@ -74,8 +75,9 @@ bool is_same_with_other_media(const PortableEvent& recorded, const PortableEvent
            recorded.created_at == read.created_at && (has_media(recorded) || has_media(read));
 }
 
-// How many events at the start are equal, counted in the record and in the thread as we read it.
-// `read` can be smaller, because Codex doesn't import every event.
+// How many events at the start of a thread are the same as at its last transfer. `recorded` counts
+// them in our record of the transfer, and `read` in the thread. `read` can be smaller, because
+// Codex doesn't import every event.
 struct Common {
     std::size_t recorded = 0, read = 0;
 };

@@ -46,8 +46,8 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,
                                                const std::string& thread_id);
 
-// Replaces the events at the start of a thread with the recorded events, because only the recorded
-// ones have the ids, times and origins that other devices know.
+// Replaces the events at the start of a thread with the same events from `entry`, as they were last
+// sent or received. So they keep the ids, times and origins that they have on other devices.
 std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> events,
                                                  const RegistryThread* entry,
                                                  const ThreadRow& thread, const Path& codex_home);

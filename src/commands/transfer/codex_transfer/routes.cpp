@@ -113,8 +113,8 @@ std::optional<UploadResult> known_or_full(const std::vector<ReceivedPackage>& pa
     return {};
 }
 
-// Adds the complete upload to the inbox and announces it. A phone that has lost its connection
-// uploads the package again: the first complete upload counts.
+// Adds the complete upload to the inbox and announces it. If a phone loses its connection, it may
+// upload a package twice. Then only the first complete upload is added.
 UploadResult add_package(LanInbox& inbox, const ArrivingFile& file,
                          const ReceivedPackage& package) {
     const auto other = inbox.received.with([&](auto& packages) {

@@ -16,8 +16,8 @@ namespace {
 
 constexpr auto lifetime = 10min;
 
-// The current session. To end the session, move it out of this variable and destroy it after
-// releasing the lock, because its destructor can take two seconds.
+// The current transfer session, if there is one. To end it, move it out of this variable, and
+// destroy it only after releasing the lock, because the destructor can take two seconds.
 Guarded<std::unique_ptr<LanTransferRuntime>> LAN_TRANSFER;
 std::mutex LAN_PREPARATION_LOCK;
 
@@ -62,7 +62,7 @@ std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses) {
     const auto is_private = [](std::uint32_t address) {
         return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
     };
-    // A computer gives itself such an address if the network has no router.
+    // Keep link-local addresses too: computers use them in networks without a router.
     const auto is_link_local = [](std::uint32_t address) { return address >> 16 == 0xA9FE; };
     std::erase_if(addresses, [&](auto it) { return !is_private(it) && !is_link_local(it); });
     std::ranges::sort(addresses, {}, [&](auto it) { return std::pair(!is_private(it), it); });

@@ -113,8 +113,9 @@ struct LanTransferRuntime {
 
 enum class Direction { send, receive };
 
-// Replaces the current session with a new one, to which `fill` adds the packages or the inbox.
-// Throws a Failure if another session is being prepared at the same time.
+// Ends the current session and begins a new one. `fill` has to add the packages to send or, in a
+// session that receives packages, the inbox. Throws a Failure if another session is being prepared
+// at the same time.
 LanTransferOffer open_session(Direction direction, const std::string& account_id,
                               const std::function<void(LanTransferRuntime&)>& fill);
 

@@ -37,8 +37,8 @@ Staging::Staging() : folder_(own_name_start()), lock_(files::Lock::take(folder_.
 void close_stagings() {
     closed = true;
     for (const auto& staging : stagings_named(own_name_start())) {
-        // This may fail if another task still writes into the folder. Then the next start deletes
-        // it.
+        // This may fail if another task still writes into the folder. Then Korvel deletes the
+        // folder when it starts next.
         std::error_code ignored;
         std::filesystem::remove_all(staging, ignored);
     }

@@ -83,7 +83,8 @@ ParsedRollout parse_rollout(const ThreadRow& thread, const std::string& conversa
         thread.rollout_path, media_of(thread, codex_home), zelvo_codex::all_events,
         zelvo_codex::UnknownItems::include);
 
-    // Each thread that contains the conversation is a branch of it, and may continue differently.
+    // Several threads can contain the same conversation and continue it differently. So each of
+    // them is a branch of the conversation, with its own id.
     const auto branch_id = "branch_" + short_hash({conversation_id, thread.id});
     ParsedRollout result{.blobs = std::move(projection.blobs), .incomplete = projection.incomplete};
     std::string previous_id;

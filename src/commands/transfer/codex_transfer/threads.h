@@ -29,10 +29,11 @@ struct ThreadRow {
 sqlite::Database open_state_db(const Path& codex_home);
 ThreadRow query_thread(const Path& codex_home, const std::string& thread_id);
 
-// Returns whether Codex knows the thread, archived or not.
+// Returns whether Codex's database contains the thread, archived or not.
 bool has_thread(const Path& codex_home, const std::string& thread_id);
 
-// The state of a rollout file, which changes when Codex writes into the file.
+// The size of a thread's file and the time of its last change. Compare two of these to find out
+// whether Codex has written into the file in the meantime.
 struct RolloutState {
     std::uint64_t size;
     std::int64_t modified_ns;
@@ -67,8 +68,8 @@ std::optional<Message> message_of(const PortableEvent& event);
 // Returns whether the first message is the user's. Returns false if the events contain no message.
 bool user_begins(std::span<const PortableEvent> events);
 
-// Returns the event as it reads after an import into Codex: without blanks at its ends, for
-// example. Returns nothing if Codex drops it.
+// Returns what we read from Codex after it has imported the event. This can differ from the event:
+// for example, Codex removes blanks at the ends of texts. Returns nothing if Codex drops the event.
 std::optional<zelvo_codex::ProjectedEvent> read_back(const PortableEvent& event,
                                                      const ThreadRow& thread,
                                                      const Path& codex_home);

@@ -137,15 +137,15 @@ class Projector {
     }
 
  private:
-    // Returns the event that the record describes, if any. Doesn't parse records of other types,
-    // because they are long and timelines don't show them.
+    // Returns the event that the record describes, if any. Parses only records of types that can
+    // describe an event, because other records can be long.
     Event event_in(const json::Outline& record) {
         const auto type = record.string({"payload", "type"});
         if (type == "item_completed") {
             const auto item = record.value({"payload", "item"});
             if (!item || !item->object()) return {};
-            // Skip user messages from other threads: Codex itself writes them, to give tasks to its
-            // reviewers.
+            // Skip user messages with the id of another thread. The user hasn't written them: they
+            // are tasks that Codex gives to the agents that review its work.
             const auto thread_id = record.string({"payload", "thread_id"});
             const bool is_foreign =
                 thread_id && !thread_ids_.empty() && !thread_ids_.contains(*thread_id);
@@ -322,8 +322,8 @@ class Projector {
         return value.has_value();
     }
 
-    // Returns what represents the file in an event's payload, or nothing if the file can't be
-    // shown.
+    // Returns the handle, path or digest by which an event refers to the file, or nothing if the
+    // file can't be shown.
     std::optional<json::Value> media(const path& file) {
         if (!context_ || media_left_ == 0) return {};
         auto value =
