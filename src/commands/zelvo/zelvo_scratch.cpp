@@ -40,8 +40,8 @@ Path resolve_scratch_cwd(const Path& root, const std::string& thread_key) {
     const auto real_root = resolved(root);
     const auto name = "zelvo-" + crypto::sha256_hex(thread_key).substr(0, 12);
 
-    // The folder of a thread lies in a folder that is named after the day of its creation. If the
-    // thread has several, use the latest.
+    // The thread's folder is inside a folder that is named after a day, such as "2026-03-07".
+    // Search the folders of all days. If the thread has several folders, use the latest one.
     std::optional<Path> found;
     for (const auto& day : files::entries_or_none(real_root)) {
         auto folder = day / name;

@@ -2,7 +2,7 @@
 
 #include "bridge/commands.h"
 
-// Finds the folder in which a Zelvo thread works: one of the user's folders, or a copy of a
+// Finds the working folder of a thread that phones use: one of the user's folders, or a copy of a
 // repository that an earlier version of Korvel made for the thread.
 namespace desktop_lib::commands::zelvo_workspace {
 
@@ -57,7 +57,7 @@ struct PreparedWorkspace {
 // this project. Everything here blocks.
 std::optional<PreparedWorkspace> existing_workspace(App& app, const PrepareWorkspaceInput& input);
 
-// Returns the folder in which the Codex thread works. Throws if it lies outside of the project.
+// Returns the working folder of the Codex thread. Throws if the folder lies outside of the project.
 std::filesystem::path adopted_cwd(const PrepareWorkspaceInput& input,
                                   const std::filesystem::path& state_db);
 

@@ -89,7 +89,7 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
              R"x(\"user.message\",\"payload\":{\"mediaBlob\":[{}],\"record\":{},\"text\":\"![x](/y)\"}}}"})x") +
              event(R"({"type":"agent_message","message":"<EXTERNAL SESSION IMPORTED>"})"),
          R"({"text":"![x](/y)\n\n[1 张图片]"})"},
-        // Steps of Codex.
+        // Steps that Codex took, such as viewing a picture or generating one.
         {item(R"({"type":"ImageView","path":"file://HOME/work/a%20b.png"})"),
          R"({"kind":"other","mediaLocal":["HOME/work/a b.png"],"ok":true,"title":"查看图片"})"},
         {R"({"type":"session_meta","payload":{"session_id":"s1"}})"
@@ -101,7 +101,8 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
         {item(R"({"type":"Reasoning"})") + item(R"({"text":"no type"})") +
              item(R"({"type":"New","a":1,"data":")" + std::string(8001, 'x') + R"("})"),
          R"x({"kind":"other","ok":true,"record":{"a":1,"data":"","type":"New"},"title":"当前版本无法解读的记录(New)"})x"},
-        // A plan counts as an answer. A task that Codex gives to a reviewer is left out.
+        // A plan becomes a message of the assistant. A task that Codex itself writes for its code
+        // reviewer is left out.
         {R"({"type":"session_meta","payload":{"id":"t"}})"
          "\n" +
              item(R"({"type":"Plan","text":"# Plan\n- one\n"})") +
@@ -109,7 +110,7 @@ TEST_CASE("messages, steps and pictures of a conversation become items of a time
              event(R"({"type":"item_completed","thread_id":"reviewer","item":)"
                    R"({"type":"UserMessage","content":[{"type":"text","text":"Review"}]}})"),
          R"({"text":"# Plan\n- one"}{"kind":"other","ok":true,"title":"开始代码审查"})"},
-        // Other and damaged records are skipped.
+        // Records of other types are skipped, and so are damaged records.
         {"\n"
          R"({"type":"response_item","payload":{"type":"user_message","message":"no"}})"
          "\n{\"type\":\n" +

@@ -39,8 +39,8 @@ bool only_looks(const json::Array& actions) {
     return !actions.empty() && std::ranges::all_of(actions, looks);
 }
 
-// Returns the command's title. `actions` is what Codex has recognized in it, such as reading a
-// file.
+// Returns the title for a shell command that Codex ran. `actions` is what Codex has recognized in
+// the command, such as reading a file.
 std::string command_title(const std::string& line, const json::Array* actions) {
     const json::Value none;
     const auto& action = actions && actions->size() == 1 ? actions->front() : none;

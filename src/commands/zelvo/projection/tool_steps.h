@@ -18,7 +18,8 @@ struct ToolFacts {
     json::Object payload() const;
 };
 
-// Describes an item that Codex has completed. Returns nothing if items of this type have no title.
+// Describes a step that Codex has completed. `item` is the step's record in Codex's files. Returns
+// nothing if steps of this type have no title.
 std::optional<ToolFacts> tool_title(const json::Value& item, std::string_view type);
 
 }  // namespace desktop_lib::commands::zelvo_codex

@@ -21,12 +21,14 @@ struct AppServerOptions {
     // The Codex to start. If it isn't one that Korvel has found on this computer, the first one
     // found is started.
     std::optional<std::string> codex_path;
-    // Codex sends this token with each request to the model service, which uses it to bill the run.
+    // Codex sends this token with each request to Korvel's model service. The token tells the
+    // service who pays for the request.
     std::optional<std::string> run_scope_token;
 };
 
-// Returns the Codex that would be started. Throws if there is none, or if other users could control
-// it. Blocks.
+// Returns the path of the Codex program that an AppServer with this `codex_path` starts. Throws if
+// Codex isn't installed, or if it is so old that other users of this computer could control it.
+// Blocks.
 std::filesystem::path usable_program(const std::optional<std::string>& codex_path);
 
 // A running Codex app-server that only our own pages can use. The destructor ends it with

@@ -42,7 +42,8 @@ void change(const files::Path& file, const std::function<void(Groups&)>& change)
     write_pgids(file, groups);
 }
 
-// Returns whether this is still an app-server: another process may have got its id.
+// Returns whether the process is still a Codex app-server. After an app-server has ended, the
+// system may give its process id to another program.
 bool is_app_server(pid_t process) {
     const auto command = fmt::format("{}", fmt::join(processes::command_line_of(process), " "));
     return std::ranges::all_of(std::array{"codex", "app-server", "--listen"},

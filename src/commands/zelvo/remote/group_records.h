@@ -22,9 +22,9 @@ class GroupRecord {
     const pid_t group_;
 };
 
-// An environment variable of each app-server, with the path of the file that holds the records. By
-// this variable, the next start finds an app-server even if Korvel was killed before it could write
-// the record.
+// Korvel sets this environment variable for each app-server that it starts. The value is the path
+// of the file that lists the running app-servers. If Korvel is killed before it has added an
+// app-server to that file, the next start finds the app-server by this variable.
 inline constexpr auto records_variable = "KORVEL_APP_SERVERS";
 
 // Ends the app-servers that an earlier run of Korvel has left behind.

@@ -5,9 +5,10 @@
 
 namespace desktop_lib::commands::remote {
 
-// Returns the head that the app-server gets for a request, or nothing to refuse the request. Only
-// our own pages are admitted, and only with the token in the path. The new head contains neither
-// the token nor the page's origin, because the app-server itself refuses all pages.
+// Checks the HTTP head of a request to a Codex app-server. Returns nothing if the request doesn't
+// come from one of Korvel's own pages, or if its path doesn't contain the token. Otherwise, returns
+// the head to send to the app-server, without the token and without the "Origin" header. The
+// app-server would refuse a request with that header.
 std::optional<std::string> admitted_head(const std::string& head, const std::string& token);
 
 }  // namespace desktop_lib::commands::remote

@@ -107,7 +107,8 @@ void on_start(App& app) {
 }
 
 void on_exit(App&) {
-    // Accept a state that is broken after a failure, because no app-server may outlive Korvel.
+    // End the app-servers even if an unexpected error has interrupted an earlier change to the
+    // values below. Otherwise, Codex could keep running after Korvel has quit.
     window_server().with_even_broken([](Slot& server) { server.reset(); });
     runners().with_even_broken([](Runners& runners) {
         runners.ended = true;

@@ -6,8 +6,8 @@
 namespace desktop_lib::commands::remote {
 
 void add_commands(Commands& commands);
-// Ends app-servers that a crash has left behind. They would continue a phone's task, and keep other
-// programs from using its thread.
+// Ends Codex app-servers that are still running because Korvel has crashed. Such an app-server
+// would continue a phone's task, and no other program could use the task's thread.
 void on_start(App& app);
 // Ends all app-servers.
 void on_exit(App& app);

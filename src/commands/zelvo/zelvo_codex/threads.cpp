@@ -76,7 +76,8 @@ namespace {
 std::optional<sqlite::Database> open_readonly(const Path& state_db) {
     using namespace std::chrono_literals;
     const auto& name = state_db.native();
-    // Refuse these names: a program that opens the database by a URI would find another file.
+    // Refuse a path with "?" or "#". A program that opens the database by a URI would cut the path
+    // off at these characters, and would use another file than we do.
     if (name.find_first_of("?#") != name.npos || !text::is_valid_utf8(name)) return {};
     try {
         return sqlite::Database::open_read_only(state_db, 1500ms);

@@ -71,9 +71,10 @@ CodexWriterState codex_writer_state(const Path& codex_home, const Path& state_db
 
 // ---- Many threads
 
-// Returns an SQL condition for threads that the user has started, not Codex itself or a script.
-// Uses only columns that exist. Unlike the other functions here, it throws a sqlite::Error if the
-// database can't be read.
+// Returns an SQL condition for Codex's table of threads. The condition selects threads that the
+// user has started, not those of Codex itself or of a script. It uses only columns that this
+// database has, because older versions of Codex lack some. Unlike the other functions here, this
+// one throws a sqlite::Error if the database can't be read.
 std::string listable_thread_predicate(const sqlite::Database& database);
 
 struct CodexThreadSummary {

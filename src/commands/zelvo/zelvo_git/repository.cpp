@@ -19,12 +19,13 @@ process::Result git(const path& folder, std::vector<std::string> arguments) {
     process::Command command{.program = "git", .arguments = std::move(arguments)};
     // Git's messages must be in English, because we search them for the cause of a failure.
     command.environment["LC_ALL"] = "C";
-    // If Korvel was started by a git hook, these variables belong to the hook's repository.
+    // Unset these variables. If Korvel was started by a git hook, they would lead git to the
+    // repository of that hook.
     for (const auto* variable : {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_COMMON_DIR"}) {
         command.environment[variable] = std::nullopt;
     }
-    // Switching branches may take minutes in a large repository. If git were ended in the middle,
-    // some files would be changed and others not.
+    // Give git as much time as it needs. Switching branches may take minutes in a large repository,
+    // and if git were ended in the middle, only some of the files would be changed.
     constexpr auto time_limit = std::chrono::hours(24 * 365);
     constexpr std::size_t output_limit = 64 << 20;
     try {

@@ -13,8 +13,8 @@ struct GitState {
     std::optional<std::string> current_branch;  // Absent when a commit is checked out instead.
     std::optional<std::string> head;            // The commit; absent before the first one.
     std::vector<std::string> branches;
-    // Changes with the branch and the commit. A BranchChange names the revision that the user saw,
-    // and fails if that is outdated.
+    // A hash of the current branch and commit. A BranchChange contains the hash from the state that
+    // the user saw, and fails if the repository has changed since then.
     std::string revision;
     bool legacy_workspace = false;
     std::optional<std::string> change_blocked_reason;

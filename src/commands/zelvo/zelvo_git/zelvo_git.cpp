@@ -52,7 +52,7 @@ std::optional<std::string> zelvo_thread_of(App& app, const GitInput& input) {
     });
 }
 
-// Returns the folder in which the thread works, or the project's folder if no thread is given.
+// Returns the thread's working folder, or the project's folder if no thread is given.
 Place place_of(App& app, const GitInput& input) {
     const auto thread_id = zelvo_thread_of(app, input);
     const zelvo_workspace::PrepareWorkspaceInput request{

@@ -51,7 +51,7 @@ std::uint32_t little_endian(std::string_view bytes) {
 std::optional<Size> size_of_bmp(std::string_view head) {
     if (head.size() < 26) return {};
     const auto length = [](std::uint32_t number) {
-        // The number is negative if the picture's rows start at the top.
+        // A negative number only means that the picture's rows are stored from top to bottom.
         const auto value = static_cast<std::int32_t>(number);
         return value < 0 ? 0 - number : number;
     };

@@ -25,14 +25,16 @@ struct Registry {
     std::unordered_map<std::string, Entry> entries;
     std::deque<std::string> oldest_first;
 };
-// Don't hold this lock while reading files or Codex's database.
+// The handles by which phones can request files, protected by a lock. Don't hold the lock while
+// reading files or databases, because other requests from phones would have to wait.
 Guarded<Registry>& registry() {
     static Guarded<Registry> registry({}, "媒体登记表锁异常");
     return registry;
 }
 
-// Returns the handle for a path. The handle depends on a secret that is new in each run, so nobody
-// can compute a handle, and those of earlier runs are invalid.
+// Returns the handle by which phones can request the file at `path`. The handle is a hash with a
+// secret that changes whenever Korvel starts. So nobody can guess the handle of a file, and handles
+// from earlier runs are invalid.
 std::string handle_of(const Path& path) {
     static const auto secret = crypto::random_bytes(32);
     return crypto::sha256_hex(secret + path.native()).substr(0, handle_length);
@@ -124,16 +126,16 @@ Delivery resolve_for_delivery(const std::string& handle, const zelvo_codex::Proj
         return found->second;
     });
 
-    // Check the thread and the file again. The thread may have left the projects, and the file may
-    // have changed.
+    // Check again whether phones may get this file. The user's projects and the file may have
+    // changed since the handle was created.
     const auto scope = zelvo_codex::codex_thread_scope(state_db, projects, entry.codex_thread_id);
     if (!scope || !path_allowed(entry.path, std::string(text::trim(scope->cwd)), codex_home)) {
         throw Failure("这个文件当前无法访问");
     }
     const auto media = probe(entry.path);
     if (!media) throw Failure("这个文件已经不可用");
-    // Return the path without links. The caller refuses links, because one may have replaced the
-    // file in the meantime.
+    // Return the path with all links resolved. If the caller finds a link at this path, the file
+    // was replaced after these checks, so the caller refuses to read it.
     return {canonical_if_exists(entry.path), describe(handle, entry.path, *media)};
 }
 

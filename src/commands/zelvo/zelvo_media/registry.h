@@ -30,9 +30,9 @@ struct CodexMediaRef {
     };
 };
 
-// Returns whether a thread that works in the folder `root` may show this file. Allowed are files in
-// `root`, pictures that Codex has drawn, and Codex's own temporary files, but no links that lead
-// elsewhere. `root` may be empty.
+// Returns whether phones may get this file from a thread with the working folder `root`. Allowed
+// are files in `root`, pictures that Codex has drawn, and Codex's own temporary files, but no links
+// that lead elsewhere. `root` may be empty.
 bool path_allowed(const Path& path, const std::string& root, const std::optional<Path>& codex_home);
 
 // Returns a handle for the file and a description. Returns nothing if the thread may not show the
@@ -41,16 +41,16 @@ std::optional<CodexMediaRef> register_media(const Path& path, const std::string&
                                             const std::optional<Path>& codex_home,
                                             const std::string& codex_thread_id);
 
-// Adds media to the payload of a timeline event, under this key. Returns the payload with sorted
-// keys, as all payloads have.
+// Adds a list of media files to the payload of a timeline event, as the value of `key`. The keys of
+// the returned payload are sorted, as in all events.
 json::Object with_media(json::Object payload, std::string_view key, json::Array media);
 
 struct Delivery {
     Path path;
     CodexMediaRef media;
 };
-// Returns the file behind a handle. Throws if its thread doesn't belong to these projects. The
-// message is for the phone's user.
+// Returns the file that a phone has requested by its handle. Throws if the file belongs to a thread
+// outside of these projects. The failure's message is written for the phone's user.
 Delivery resolve_for_delivery(const std::string& handle, const zelvo_codex::Projects& projects,
                               const Path& state_db, const std::optional<Path>& codex_home);
 

@@ -88,7 +88,8 @@ TEST_CASE(
     CHECK(failure_of(handle, projects, state_db) == "这个文件已经不可用");
     home.write("work/a.png", "x");
 
-    // Register the same file under 4096 other paths. The last one pushes out the first handle.
+    // Register the file under 4096 other paths. The registry keeps only 4096 handles, so the last
+    // of these paths removes the first handle.
     for (int i = 1; i <= 4096; ++i) {
         if (i == 4096) CHECK(failure_of(handle, projects, state_db) == "");
         const auto name =

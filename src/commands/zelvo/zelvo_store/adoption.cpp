@@ -48,8 +48,7 @@ void add_history(const Store& store, const std::string& thread_id,
     timeline.advance(advancing);
 }
 
-// Returns the id of the Codex thread in which this Zelvo thread works, or nothing if it has none
-// yet.
+// Returns the thread's id in Codex, or nothing if the thread doesn't exist in Codex yet.
 std::optional<std::string> bound_codex_thread(const Store& store, const std::string& thread_id) {
     const auto thread = store.find<std::optional<std::string>>(
         "读取 Codex thread 绑定失败",

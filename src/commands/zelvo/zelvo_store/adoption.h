@@ -3,11 +3,12 @@
 #include "commands/zelvo/zelvo_codex/threads.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Connects Zelvo threads with the Codex threads in which they work.
+// For each thread that phones use, Korvel's database stores the id of the Codex thread that
+// contains the conversation. These functions set and find that id.
 namespace desktop_lib::commands::zelvo_store {
 
 struct AdoptCodexThreadInput {
-    std::string thread_id;  // For the new Zelvo thread, chosen by the caller.
+    std::string thread_id;  // The new thread's id in Korvel's database, chosen by the caller.
     std::string codex_thread_id;
     std::string project_id;
     std::string workspace_id;
@@ -30,24 +31,27 @@ struct AdoptCodexThreadInput {
         json::required("projects", &AdoptCodexThreadInput::projects),
     };
 };
-// Turns a Codex thread that was started on this computer into a Zelvo thread with its history.
-// Returns the Zelvo thread's id, also if it already existed.
+// Adds a Codex thread that was started on this computer to Korvel's database, with its history, so
+// that phones can continue it. Returns the thread's id in that database, also if the thread was
+// added earlier.
 std::string adopt_codex_thread(const Store& store, const AdoptCodexThreadInput& input);
 
-// Deletes a Zelvo thread that `adopt_codex_thread` has made, unless the thread has operations.
-// Returns whether it was deleted.
+// Removes a thread that `adopt_codex_thread` has added to Korvel's database, unless a phone has
+// already sent a message to the thread. Returns whether the thread was removed.
 bool release_adopted_codex_thread(const Store& store, const std::string& thread_id);
 
-// Sets the Codex thread in which the Zelvo thread works. Throws if the Zelvo thread already works
-// in another Codex thread.
+// Stores which Codex thread belongs to a thread in Korvel's database. Throws if another Codex
+// thread is already stored.
 void bind_codex_thread(const Store& store, const std::string& thread_id,
                        const std::string& codex_thread_id);
-// Moves the Zelvo thread to a fork of its Codex thread. `thread_for_codex_thread` still finds it by
-// the original Codex thread, even after several forks.
+// Stores that a thread in Korvel's database continues in a fork of its Codex thread.
+// `thread_for_codex_thread` still accepts the id of the original Codex thread, even after several
+// forks.
 void rebind_codex_thread_after_fork(const Store& store, const std::string& thread_id,
                                     const std::string& codex_thread_id);
 
-// Returns the Zelvo thread that works in this Codex thread or in a fork of it.
+// Returns the id of the thread in Korvel's database that continues this Codex thread or a fork of
+// it.
 std::optional<std::string> thread_for_codex_thread(const Store& store,
                                                    const std::string& codex_thread_id);
 

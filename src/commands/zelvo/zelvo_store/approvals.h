@@ -3,7 +3,8 @@
 #include "commands/zelvo/zelvo_store/states.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Questions that a running operation asks the user before it goes on.
+// Questions that Codex asks while it works on a phone's message, such as whether it may run a
+// command. Codex waits for the user's answer.
 namespace desktop_lib::commands::zelvo_store {
 
 struct ApprovalRecord {

@@ -122,8 +122,8 @@ ArtifactTransfer artifact_transfer(App& app, const std::string& artifact_id) {
         const auto directory = artifact_directory(app);
         const auto folder =
             attempt("无法校验 Zelvo 产物目录", [&] { return paths::canonical(directory); });
-        // The home folder may have been renamed since the file was stored: then use the current
-        // folder.
+        // If the user's home folder was renamed, the stored path is outdated. Then look for the
+        // file by its name in the current folder.
         const bool moved = !files::is_file(locator);
         const auto file = attempt("Zelvo 产物文件不可用", [&] {
             return paths::canonical(moved ? directory / path(locator).filename() : path(locator));

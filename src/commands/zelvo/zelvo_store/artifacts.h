@@ -2,7 +2,8 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Files that operations have created and that phones can request: the pictures that an agent draws.
+// Pictures that Codex has drawn while it worked on a phone's message. Korvel keeps them in files,
+// which phones can request.
 namespace desktop_lib::commands::zelvo_store {
 
 struct ArtifactRecord {
@@ -38,7 +39,8 @@ struct RegisterGeneratedArtifactInput {
 };
 ArtifactRecord register_generated_artifact(App& app, const RegisterGeneratedArtifactInput& input);
 
-// Returns the oldest 128 artifacts of a thread, or of one of its operations.
+// Returns the 128 oldest pictures that Codex has drawn in a thread. With an `operation_id`, returns
+// only pictures from that turn of the thread.
 std::vector<ArtifactRecord> list_artifacts(const Store& store, const std::string& thread_id,
                                            const std::optional<std::string>& operation_id);
 std::optional<ArtifactRecord> artifact_by_id(const Store& store, const std::string& artifact_id);
@@ -48,8 +50,8 @@ struct ArtifactTransfer {
     std::string digest;
     std::uint64_t size = 0;
 };
-// Returns an artifact's file. Throws if it lies outside of our folder or has another size than the
-// stored one.
+// Returns the file of a picture, for sending it to a phone. Throws if the file isn't in Korvel's
+// folder for such pictures, or if its size has changed since it was stored.
 ArtifactTransfer artifact_transfer(App& app, const std::string& artifact_id);
 
 }  // namespace desktop_lib::commands::zelvo_store

@@ -12,8 +12,8 @@ std::vector<zelvo_codex::CodexThreadSummary> unadopted_codex_threads(
     const Store& store, const zelvo_codex::Projects& projects) {
     auto threads = zelvo_codex::list_codex_threads(codex_state_db(), projects);
     if (threads.empty()) return threads;
-    // Leave out threads that a Zelvo thread continues, directly or in a fork. Otherwise, the
-    // conversation would be listed twice.
+    // Leave out Codex threads that phones already use, directly or in a fork. Phones get those from
+    // Korvel's own list of threads, and would show them twice.
     const auto taken = store.list<std::string>(
         {"准备已接管会话查询失败", "读取已接管会话失败", "解码已接管会话失败"},
         "SELECT codex_thread_id FROM zelvo_threads WHERE codex_thread_id IS NOT NULL"
@@ -31,8 +31,8 @@ std::string trimmed(const std::optional<std::string>& id) {
     return std::string(text::trim(id.value_or("")));
 }
 
-// Returns the Codex thread in which a Zelvo thread works, or else the Codex thread that it has
-// forked.
+// Returns the id of the Codex thread that belongs to a thread in Korvel's database. If there is
+// none, returns the id of the Codex thread from which the thread was forked.
 std::optional<std::string> codex_thread_of(const Store& store, const std::string& thread_id) {
     try {
         return store.database()

@@ -3,21 +3,23 @@
 #include "commands/zelvo/zelvo_codex/threads.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Codex's own threads, which the page and phones list beside those of Zelvo.
+// Threads that the user has started in Codex on this computer. Phones list them beside the threads
+// that were started on phones.
 namespace desktop_lib::commands::zelvo_store {
 
-// Returns the Codex threads of these projects, except those that a Zelvo thread continues or has
-// forked.
+// Returns the Codex threads of these projects, except those that phones already use, directly or in
+// a fork. Phones get those from `directory_threads`.
 std::vector<zelvo_codex::CodexThreadSummary> unadopted_codex_threads(
     const Store& store, const zelvo_codex::Projects& projects);
 
-// Returns whether another program has a Codex thread open. Takes the id of the Codex thread, or
-// that of the Zelvo thread that works in it.
+// Returns whether another program has the thread open. Takes either the thread's id in Codex
+// (`codex_thread_id`) or its id in Korvel's database (`thread_id`).
 zelvo_codex::CodexWriterState codex_writer_state(App& app,
                                                  const std::optional<std::string>& thread_id,
                                                  const std::optional<std::string>& codex_thread_id);
 
-// An event in the history of a Codex thread, in the form of Zelvo's timeline events.
+// An event in the history of a Codex thread. Its fields have the same names as those of a
+// TimelineRecord, so that phones can show both kinds of events in the same way.
 struct CodexHistoryItem {
     std::int64_t created_at = 0;
     std::string epoch = "codex";

@@ -9,8 +9,8 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// Report a blocked queue only while something waits in it. Otherwise, phones would show the queue
-// as blocked forever.
+// After a failed turn, the thread's queue of waiting turns may be blocked. Report this only while
+// turns are waiting. Otherwise, phones would show the queue as blocked forever.
 constexpr auto threads_sql =
     "SELECT t.thread_id, w.project_id, t.owner, t.owner_generation, t.owner_reason_code, t.epoch,"
     " t.last_seq, t.updated_at,"
@@ -78,8 +78,8 @@ ThreadRow read_thread(const sqlite::Row& row) {
     return result;
 }
 
-// Sets this phone's token for each thread. Uses a single transaction for all of them, because each
-// transaction waits for the disk.
+// Adds to each thread the token that stands for the thread in notifications to this phone. Uses a
+// single transaction for all threads, because each transaction waits for the disk.
 void add_thread_tokens(const Store& store, const std::string& phone_device_id,
                        std::vector<ThreadRow>& rows) {
     constexpr auto step = "创建不透明会话令牌失败";

@@ -7,8 +7,8 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// A state can only change to one of the same or a higher rank. The last three states of a delivery
-// have the same rank, so each can correct the others.
+// A delivery or an effect can only change to a state of the same or a higher rank. "delivered",
+// "undelivered" and "indeterminate" have the same rank, so each of them can replace the others.
 int rank(DeliveryState state) {
     return static_cast<int>(std::min(state, DeliveryState::delivered));
 }
@@ -16,8 +16,8 @@ int rank(EffectState state) {
     return static_cast<int>(state);
 }
 
-// Returns whether the state would change to one of a lower rank. A stored state that we don't know
-// counts as the highest.
+// Returns whether the new state `to` has a lower rank than the stored state `from`. Also returns
+// true if `from` is an unknown text, so that such a state is never replaced.
 template <class E>
 bool goes_back(const Stored<E>& from, const Stored<E>& to) {
     const auto known = from.value();
@@ -116,8 +116,8 @@ OperationRecord transition_operation(const Store& store, const TransitionOperati
               {input.operation_id, input.delivery_state, input.effect_state, input.state,
                input.codex_turn_id, now});
     const auto operation = get_operation(store, "读取更新后的 operation 失败", input.operation_id);
-    // Hold back the later operations: the user sent them without knowing that this one may have
-    // stopped halfway.
+    // If this operation may have stopped halfway, hold back the later operations in its thread,
+    // because the user sent them without knowing about the failure.
     if (is_unsuccessful_end(input.state) && input.effect_state != EffectState::none &&
         is_followed_by_waiting_work(store, input.operation_id)) {
         set_queue_barrier(store, operation.thread_id, input.operation_id, now);

@@ -72,8 +72,8 @@ struct TransitionOperationInput {
         json::optional("codexTurnId", &TransitionOperationInput::codex_turn_id),
     };
 };
-// Stores the operation's new states. Throws if its delivery or effect would go back to an earlier
-// state, or if the operation has already ended in another one.
+// Stores the operation's new states. Throws if the delivery or the effect would go back to an
+// earlier state, or if the operation has already ended with a different result.
 OperationRecord transition_operation(const Store& store, const TransitionOperationInput& input);
 
 struct ThreadExecutionContext {

@@ -6,9 +6,10 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// Returns whether the thread's owner may change in this way. When another program takes an idle
-// thread, the owner first becomes "unknown". Zelvo can't take a thread from an unknown owner,
-// because it isn't clear what that owner did.
+// Returns whether the owner of a thread may change from `from` to `to`. If the owner is unknown,
+// Korvel ("zelvo") can't take the thread, but first has to check whether another program is using
+// it. An idle thread never passes directly to another program ("local_external"), because Korvel
+// notices that program only after taking the thread itself.
 bool may_follow(const Stored<ThreadOwner>& from, const Stored<ThreadOwner>& to) {
     using enum ThreadOwner;
     return !(from == idle && to == local_external) && !(from == unknown && to == zelvo);

@@ -3,8 +3,9 @@
 #include "commands/zelvo/zelvo_store/states.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Who works in a thread: nobody ("idle"), Zelvo, another program on this computer, or someone
-// unknown.
+// The owner of a thread is the program that is using it: none ("idle"), Korvel for a phone
+// ("zelvo"), or another program on this computer ("local_external"). The owner is "unknown" if
+// Korvel can't be sure, for example after a crash.
 namespace desktop_lib::commands::zelvo_store {
 
 struct OwnershipRecord {

@@ -2,10 +2,11 @@
 
 #include "commands/zelvo/zelvo_store/operations.h"
 
-// Decides which operations may run.
+// Decides which operations may run. An operation is a turn that a phone has requested.
 //
-// If a turn ends badly and may have changed something, its thread gets a barrier. The barrier holds
-// back the turns that were sent before the user could know about the failure. Later turns may run.
+// If an operation fails and may have changed something, its thread gets a barrier. The barrier
+// holds back the operations that were sent before the user could know about the failure. Later
+// operations may run.
 namespace desktop_lib::commands::zelvo_store {
 
 // Holds back all waiting operations that the thread has accepted so far. Call this only within a

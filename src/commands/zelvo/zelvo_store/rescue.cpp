@@ -39,8 +39,8 @@ void read_rows(const Database& database, std::string_view table, std::string_vie
 
     std::int64_t next = 1;
     const auto take = [&](std::int64_t number, const std::string& row) {
-        // Don't go back if row numbers get smaller: a damaged page may contain rows from another
-        // part of the table.
+        // Never decrease `next`, or the search might not end. Row numbers can get smaller, because
+        // a damaged page may contain rows from another part of the table.
         next = std::max(next, number + 1);
         use(row);
         return true;
@@ -122,8 +122,9 @@ void remove_orphans(const Database& database) {
     } while (!orphans.empty());
 }
 
-// Renumbers the events of threads that have lost some, because phones expect no gaps. In a new
-// epoch, phones request all events again.
+// Phones expect a thread's events to be numbered without gaps. So if a thread has lost events,
+// renumbers the others, and gives the thread a new epoch. A new epoch makes phones request all
+// events of the thread again.
 void renumber_events(const Database& database) {
     std::vector<std::string> threads;
     for (const auto& row : database.query(

@@ -6,7 +6,8 @@
 // damaged file is kept under another name.
 namespace desktop_lib::commands::zelvo_store {
 
-// The damaged database must not be open. If this throws, the next use of the database tries again.
+// Close the damaged database before calling this. Throws if the replacement fails. Korvel then
+// tries again when it next uses the database.
 void replace_damaged(const std::filesystem::path& path);
 
 // Completes a replacement that was interrupted. Call it before opening the database.

@@ -85,8 +85,8 @@ constexpr std::string_view operations_by_state =
     "CREATE INDEX IF NOT EXISTS idx_zelvo_operations_recovery"
     " ON zelvo_operations(state, updated_at);";
 
-// In files from older versions, the column `accepted_seq` was added later, without a CHECK. The
-// triggers do the same as the CHECK.
+// The triggers refuse an `accepted_seq` below 1. New tables also have a CHECK for this, but tables
+// from older versions of Korvel don't, because the column was added to them later.
 constexpr std::string_view accepted_order = R"sql(
 CREATE UNIQUE INDEX IF NOT EXISTS ux_zelvo_operations_thread_seq
     ON zelvo_operations(thread_id, accepted_seq);
@@ -98,7 +98,8 @@ CREATE TRIGGER IF NOT EXISTS trg_zelvo_operations_accepted_seq_update
     BEGIN SELECT RAISE(ABORT, 'accepted_seq must be positive'); END;
 )sql";
 
-// The placeholder is for `watermark`, a column that the first version of the table didn't have.
+// "{}" is replaced with the column `watermark`, or with nothing to create the first version of the
+// table, which didn't have that column.
 constexpr std::string_view queue_barriers_form = R"sql(
 CREATE TABLE IF NOT EXISTS zelvo_queue_barriers (
     thread_id TEXT PRIMARY KEY REFERENCES zelvo_threads(thread_id) ON DELETE CASCADE,
@@ -110,8 +111,8 @@ CREATE TABLE IF NOT EXISTS zelvo_queue_barriers (
 );
 )sql";
 
-// The barrier holds back operations up to this number. Later operations may run, because the user
-// has sent them knowing about the failure.
+// If a turn has failed, the thread's other turns up to this number have to wait. Turns with higher
+// numbers may run, because the user sent them after learning about the failure.
 constexpr std::string_view watermark = "blocked_until_seq INTEGER NOT NULL DEFAULT 0";
 
 std::string queue_barriers() {
@@ -234,8 +235,9 @@ void upgrade_tables(const Database& database, std::int64_t version) {
 
 void upgrade(const Store& store, std::int64_t version) {
     const auto& database = store.database();
-    // Switch off foreign keys. Otherwise, the old table of workspaces couldn't be dropped, because
-    // threads refer to it. Do it before the transaction, because SQLite ignores it inside of one.
+    // Switch off foreign keys. Otherwise, SQLite wouldn't drop the old table of workspaces, because
+    // threads refer to it. SQLite ignores this setting inside a transaction, so change it before
+    // the transaction begins.
     database.run_script("PRAGMA foreign_keys = OFF");
     StoreTransaction transaction(store, "开始升级 Zelvo 数据库失败");
     upgrade_tables(database, version);
@@ -260,8 +262,8 @@ void refuse_newer(std::int64_t version) {
     }
 }
 
-// Throws if the file has a newer version. Only reads it, because opening it for writing may already
-// change it.
+// Throws if the file comes from a newer version of Korvel. Opens the file only for reading, because
+// opening it for writing might already change it.
 void refuse_newer_file(const std::filesystem::path& path) {
     std::int64_t version;
     try {

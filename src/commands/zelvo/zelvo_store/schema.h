@@ -4,10 +4,10 @@
 
 #include "base/sqlite.h"
 
-// The tables of the Zelvo database.
+// The tables of the database in which Korvel stores everything for phones.
 //
-// Statements have to name their columns, because files from older versions have some in another
-// order.
+// Statements have to name their columns, because files from older versions have some columns in
+// another order.
 namespace desktop_lib::commands::zelvo_store {
 
 inline constexpr int schema_version = 8;

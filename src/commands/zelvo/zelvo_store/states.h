@@ -2,12 +2,13 @@
 
 #include "base/json/records.h"
 
-// The states that Zelvo's database stores as texts. The CHECKs in schema.cpp list the same texts.
+// The states that Korvel's database for phones stores as texts. The CHECKs in schema.cpp list the
+// same texts.
 namespace desktop_lib::commands::zelvo_store {
 
-// A text that should be the name of a value of the enumeration `E`. Any other text is kept as it is
-// and equals no value: a damaged file or a wrong command may contain one. For the page's compiler,
-// the type is `E`.
+// A state as a text, normally the name of a value of `E`. A damaged database or a wrong command may
+// contain another text. Such a text is kept, but differs from all values of `E`. In the page's
+// TypeScript code, the type is simply `E`.
 template <json::IsNamed E>
 class Stored : public std::string {
  public:
@@ -18,7 +19,7 @@ class Stored : public std::string {
     Stored(E value) : std::string(json::encode(value).text()) {}
     static Stored from_json(const json::Value& value) { return json::decode<std::string>(value); }
 
-    // Returns nothing if the text is none of the names.
+    // Returns nothing if the text isn't the name of a value of `E`.
     std::optional<E> value() const {
         for (const auto& [name, value] : json_names(E{})) {
             if (name == *this) return value;
@@ -50,7 +51,8 @@ constexpr auto json_names(OperationState) {
     };
 }
 
-// How far the user's message has come on its way to Codex. The order counts, see `rank`.
+// How far the user's message has come on its way to Codex. The order of the values matters, because
+// a message can't go back to an earlier state (see `rank` in operations.cpp).
 enum class DeliveryState { queued, delivering, accepted, delivered, undelivered, indeterminate };
 constexpr auto json_names(DeliveryState) {
     using enum DeliveryState;
@@ -61,7 +63,8 @@ constexpr auto json_names(DeliveryState) {
     };
 }
 
-// Whether the operation has changed anything, such as the user's files. The order counts, too.
+// Whether the operation has changed anything, such as the user's files. The order of the values
+// matters, because an operation can't go back to an earlier value.
 enum class EffectState { none, possible, confirmed };
 constexpr auto json_names(EffectState) {
     using enum EffectState;
@@ -71,7 +74,7 @@ constexpr auto json_names(EffectState) {
 
 // ---- Threads, approvals and notifications
 
-// Who works in a thread.
+// Which program is using a thread. `zelvo` is Korvel itself, working for a phone.
 enum class ThreadOwner {
     idle,  // Nobody.
     zelvo,

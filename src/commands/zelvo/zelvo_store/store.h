@@ -7,9 +7,9 @@
 #include "base/sqlite.h"
 #include "bridge/app.h"
 
-// The Zelvo database "zelvo/zelvo.sqlite": workspaces, threads, operations, timelines, approvals,
-// artifacts and notifications. The process has a single connection to it, which is only used
-// through `with_store`:
+// The database in which Korvel stores everything for phones, "zelvo/zelvo.sqlite": workspaces,
+// threads, operations, timelines, approvals, artifacts and notifications. The process has a single
+// connection to the database. Use the connection only through `with_store`:
 //
 //     const auto cwd = with_store(app, [&](const Store& store) {
 //         check_id("threadId", thread_id);
@@ -24,7 +24,8 @@ namespace desktop_lib::commands::zelvo_store {
 template <class F>
 decltype(auto) attempt(std::string_view step, F&& work);
 
-// Parses JSON from the database. Invalid JSON counts as damage.
+// Parses JSON from the database. If the JSON is invalid, throws, and `with_store` treats the whole
+// database as damaged.
 json::Value parse_stored(std::string_view step, std::string_view text);
 
 // The texts that name a failed step of a query: preparing it, passing its values, or reading a row.
@@ -37,8 +38,8 @@ struct ListSteps {
 template <class... Columns>
 auto read_row(const sqlite::Row& row);
 
-// The open database, valid only during the call that has received it. Each function takes the name
-// of its step, which `attempt` puts before the message if the step fails.
+// The open database. Use it only inside the function that gets it from `with_store`. If a method
+// fails, the message begins with the method's argument `step`.
 class Store {
  public:
     explicit Store(sqlite::Database database) : database_(std::move(database)) {}
@@ -53,7 +54,8 @@ class Store {
     template <class... Columns>
     auto get(std::string_view step, std::string_view sql, sqlite::Values values = {}) const;
 
-    // Calls `use` with each row. It may return false to stop, and must not use the store itself.
+    // Calls `use` with each row. `use` may return false to skip the remaining rows, and must not
+    // access the store itself.
     template <class F>
     void each(const ListSteps& steps, std::string_view sql, sqlite::Values values, F use) const;
     template <class... Columns>
@@ -80,8 +82,8 @@ class StoreTransaction {
 // thread or blocks its messages would go unnoticed.
 void check_integrity(const Store& store);
 
-// Throws "{} 非法", with the name, unless the id has 1 to 512 bytes without the white space at its
-// ends. The white space itself is allowed, and is stored as a part of the id.
+// Throws if the id is empty or longer than 512 bytes. The message is `name`, followed by "非法"
+// ("invalid"). White space at the ends of the id is allowed, but not counted.
 void check_id(std::string_view name, std::string_view id);
 
 // Returns the token that stands for a thread in notifications to this device. Creates the token
@@ -89,16 +91,18 @@ void check_id(std::string_view name, std::string_view id);
 std::string thread_token(const Store& store, std::string_view device_id,
                          std::string_view thread_id);
 
-// Returns the `updated_at` for a thread that has just changed. It is later than that of all other
-// threads, even if the clock was set back, because `clean_up` deletes the oldest threads.
+// Returns the time to store in `updated_at` when a thread has changed. The time is later than those
+// of all other threads, even if the clock was set back. Otherwise, `clean_up` might delete the
+// thread as one of the oldest.
 std::int64_t newest_thread_time(const Store& store);
 
 std::filesystem::path database_path(const App& app);
 // Sent when a damaged database was replaced. Contains the damaged file's new name.
 inline constexpr Event<std::string> damaged_event{"zelvo-store-damaged"};
-// Returns the folder for the files of artifacts. Creates it if it is missing.
+// Returns the folder for pictures that Codex has drawn for phones. Creates the folder if it is
+// missing.
 std::filesystem::path artifact_directory(const App& app);
-// Returns the path of Codex's own database, which Zelvo only reads.
+// Returns the path of Codex's own database. The code for phones only reads that database.
 std::filesystem::path codex_state_db();
 
 // ---- Templates

@@ -53,7 +53,8 @@ TimelineRecord append_timeline_event(const Store& store, const AppendTimelineInp
         end.add("写入 timeline event 失败", input.operation_id, input.kind, input.payload, now);
     end.advance("推进 timeline cursor 失败");
     transaction.commit("提交 timeline event 失败");
-    // Sort the payload's keys, as for callers that read the event from the database.
+    // The database stores payloads with sorted keys. Sort them here too, so that the returned event
+    // is the same as the stored one.
     auto payload = json::parse(json::write(input.payload, json::Keys::sorted));
     return {input.thread_id, end.epoch(),        seq, input.operation_id,
             input.kind,      std::move(payload), now};

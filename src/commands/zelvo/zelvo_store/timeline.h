@@ -2,8 +2,9 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Timelines: what happened in each thread, in order. Within an epoch, events are numbered from 1
-// without gaps, so that a phone can request the events that it lacks.
+// A timeline lists what happened in a thread. Its events are numbered from 1 without gaps, so that
+// a phone can request the events that it lacks. If events have to be renumbered after damage to the
+// database, the timeline gets a new "epoch", and phones request all events again.
 namespace desktop_lib::commands::zelvo_store {
 
 // Adds events to the end of a thread's timeline. Use it only within a `StoreTransaction`.
@@ -14,8 +15,8 @@ class TimelineEnd {
     // Adds an event and returns its number.
     std::int64_t add(std::string_view step, const std::optional<std::string>& operation_id,
                      std::string_view kind, const json::Value& payload, std::int64_t now_ms);
-    // Stores the number of the last event in the thread. Returns false if another caller has added
-    // events in the meantime.
+    // Call this after adding events. Stores the number of the thread's last event. Returns false if
+    // another caller has added events in the meantime.
     bool advance(std::string_view step, std::optional<std::string_view> thread_state = {});
 
     const std::string& epoch() const { return epoch_; }

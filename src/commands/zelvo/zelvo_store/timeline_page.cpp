@@ -12,7 +12,8 @@ constexpr std::uint64_t most_bytes = 2 * 1024 * 1024;
 constexpr std::uint64_t least_bytes = 1024;
 constexpr std::size_t bytes_around_event = 128;
 
-// Replaces the paths of local files in a thread's events with handles.
+// Removes the paths of files on this computer from a thread's events. Phones get handles instead,
+// by which they can request the files.
 class LocalMedia {
  public:
     LocalMedia(std::optional<std::string> codex_thread_id, const zelvo_codex::Projects& projects)
@@ -30,8 +31,8 @@ class LocalMedia {
     }
 
  private:
-    // Finds the thread's folder in Codex's database. Called once for a page, and only if it
-    // contains media.
+    // Finds the thread's working folder in Codex's database. Called only if an event contains
+    // media, and only once for all events of a page.
     void look_up() {
         looked_up_ = true;
         if (!codex_thread_id_) return;

@@ -50,8 +50,9 @@ struct TimelinePage {
         json::required("hasNewer", &TimelinePage::has_newer),
     };
 };
-// Returns a page of events. Replaces paths of local files with handles, or removes the paths if the
-// thread doesn't belong to these projects.
+// Returns a page of events. Instead of the paths of local files, the events contain handles, by
+// which phones can request the files. If the thread doesn't belong to these projects, the paths are
+// removed without a replacement.
 TimelinePage timeline_page(const Store& store, const TimelinePageInput& input,
                            const zelvo_codex::Projects& projects);
 

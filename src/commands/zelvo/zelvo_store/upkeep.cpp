@@ -13,7 +13,8 @@ namespace {
 constexpr std::int64_t day_ms = 24 * 60 * 60 * 1000;
 constexpr auto notifications_stay_ms = 30 * day_ms;
 constexpr auto threads_stay_ms = 90 * day_ms;
-// Files without a row stay for a while, because an artifact's file is written before its row.
+// How long to keep files that have no row in the database. A new picture may not have its row yet,
+// because its file is written first.
 constexpr auto orphans_stay_ms = 7 * day_ms;
 
 // Returns the current time or, if that is earlier, the time of the newest operation. With the
@@ -97,8 +98,8 @@ void remove(const std::filesystem::path& file, std::uint64_t& removed, CleanupRe
     }
 }
 
-// Returns the names of all artifact files, without their folders. The names are unique, and the
-// stored folders are wrong if the home folder was renamed.
+// Returns the names of all picture files that the database lists. Leaves out their folders, because
+// these are outdated if the user's home folder was renamed. The names alone are unique.
 std::set<std::string> known_file_names(const Store& store) {
     std::set<std::string> names;
     store.each({"准备产物引用查询失败", "读取产物引用失败", "解码产物引用失败"},
@@ -156,7 +157,8 @@ CleanupReport clean_up(App& app) {
         const auto now = time_of_cleanup(store);
         const auto folder = artifact_directory(app);
         CleanupReport report;
-        // Delete files only after the transaction that has deleted their rows.
+        // Delete the rows from the database first, and then the files. Otherwise, if the
+        // transaction failed, the database would still list deleted files.
         for (const auto& locator : clean_up_rows(store, now, report)) {
             if (paths::is_inside(locator, folder)) {
                 remove(locator, report.artifact_files, report);

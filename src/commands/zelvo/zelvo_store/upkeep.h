@@ -37,7 +37,8 @@ struct CleanupReport {
     };
 };
 // Deletes notifications 30 days after their delivery, and threads that haven't changed for 90 days,
-// with everything that belongs to them. Keeps threads with unfinished work.
+// with everything that belongs to them. Keeps a thread if it has unfinished work, or if no turn has
+// ended in it yet.
 CleanupReport clean_up(App& app);
 
 struct DiagnosticReport {

@@ -2,7 +2,7 @@
 
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Workspaces, which are the folders in which threads work, and the creation of threads in them.
+// Stores workspaces, which are the working folders of threads, and adds new threads.
 namespace desktop_lib::commands::zelvo_store {
 
 struct NewThread {

@@ -19,7 +19,8 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// Returns what phones may learn about the file behind a handle. That doesn't include the path.
+// Returns the description of a file that a phone has requested by its handle. The description
+// doesn't contain the file's path, because phones must not learn it.
 zelvo_media::CodexMediaRef codex_media(const std::string& handle,
                                        const zelvo_codex::Projects& projects) {
     const auto codex_home = codex::codex_dir();
@@ -33,7 +34,7 @@ zelvo_media::CodexMediaRef codex_media(const std::string& handle,
 void add_commands(Commands& commands) {
     commands.in_order("zelvo_directory_threads", in_store(directory_threads), "phoneDeviceId");
 
-    // Turns and operations.
+    // Turns that phones have requested. The database calls them operations.
     commands.in_order("zelvo_accept_turn", in_store(accept_turn), "input");
     commands.in_order("zelvo_transition_operation", in_store(transition_operation), "input");
     commands.in_order("zelvo_claim_operation_for_run", in_store(claim_operation_for_run),
@@ -75,7 +76,7 @@ void add_commands(Commands& commands) {
     commands.in_order("zelvo_running_codex_threads", running_codex_threads);
     commands.in_order("zelvo_codex_writer_state", codex_writer_state, "threadId", "codexThreadId");
 
-    // Connecting Zelvo threads with Codex threads.
+    // Connecting threads in Korvel's database with threads in Codex.
     commands.in_order("zelvo_adopt_codex_thread", in_store(adopt_codex_thread), "input");
     commands.in_order("zelvo_release_adopted_codex_thread", in_store(release_adopted_codex_thread),
                       "threadId");
