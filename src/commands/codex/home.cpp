@@ -9,10 +9,10 @@ namespace desktop_lib::commands::codex {
 
 Path codex_dir() {
     const auto* chosen = std::getenv("CODEX_HOME");
-    return chosen ? Path(chosen) : codex_own_dir();
+    return chosen ? Path(chosen) : effective_codex_dir();
 }
 
-Path codex_own_dir() {
+Path effective_codex_dir() {
     const auto home = codex_environment::home();
     if (!home) throw Failure("无法定位用户主目录");
     return *home;
@@ -53,7 +53,7 @@ Path model_catalog_path() {
     return codex_dir() / ".korvel-model-catalog.json";
 }
 
-Path file_behind(const Path& path) {
+Path resolve_link(const Path& path) {
     return files::info(path, files::Links::refuse) ? paths::canonical(path) : path;
 }
 
@@ -63,10 +63,10 @@ constexpr std::size_t most_backups = 10;
 
 // Returns the index of the backup to delete: the oldest one whose part of the user's own is empty
 // or also in an older backup.
-std::size_t most_dispensable(const std::vector<Path>& backups, OwnPart own_part) {
+std::size_t most_dispensable(const std::vector<Path>& backups, UserPart user_part) {
     std::set<std::string> kept;
     for (std::size_t i = 0; i + 1 < backups.size(); ++i) {
-        const auto part = own_part(files::read_if_exists(backups[i]).value_or(""));
+        const auto part = user_part(files::read_if_exists(backups[i]).value_or(""));
         if (part.empty() || !kept.insert(part).second) return i;
     }
     // Each backup is needed. Delete the second one, because the first is from before Korvel was
@@ -79,7 +79,7 @@ bool same_content(const Path& a, const Path& b) {
     return one && other && one->size == other->size && files::read(a) == files::read(b);
 }
 
-void prune(const Path& folder, const std::string& source_name, OwnPart own_part) {
+void prune(const Path& folder, const std::string& source_name, UserPart user_part) {
     std::vector<Path> backups;
     for (auto& entry : files::entries(folder)) {
         const auto name = entry.filename().native();
@@ -102,7 +102,7 @@ void prune(const Path& folder, const std::string& source_name, OwnPart own_part)
     for (std::size_t i = backups.size() - 1; i-- > 0;) {
         if (same_content(backups[i], backups.back())) remove(i);
     }
-    while (backups.size() > most_backups) remove(most_dispensable(backups, own_part));
+    while (backups.size() > most_backups) remove(most_dispensable(backups, user_part));
 }
 
 // Runs `work`. If it fails, throws a Failure with the system's reason in `text`.
@@ -118,7 +118,7 @@ void with_text(fmt::format_string<const std::string&> text, F&& work) {
 
 }  // namespace
 
-void backup_file_in(const Path& folder, const Path& source, OwnPart own_part) {
+void backup_file_in(const Path& folder, const Path& source, UserPart user_part) {
     std::error_code missing;
     if (!std::filesystem::exists(source, missing)) return;
 
@@ -129,11 +129,11 @@ void backup_file_in(const Path& folder, const Path& source, OwnPart own_part) {
     with_text("创建备份目录失败: {}", [&] { files::make_private_folder(folder); });
     with_text("备份失败: {}",
               [&] { files::copy(source, folder / fmt::format("{}.{}.bak", name, ns)); });
-    with_text("读取备份目录失败: {}", [&] { prune(folder, name, own_part); });
+    with_text("读取备份目录失败: {}", [&] { prune(folder, name, user_part); });
 }
 
-void backup_file(const Path& source, OwnPart own_part) {
-    backup_file_in(codex_dir() / ".korvel-backups", source, own_part);
+void backup_file(const Path& source, UserPart user_part) {
+    backup_file_in(codex_dir() / ".korvel-backups", source, user_part);
 }
 
 }  // namespace desktop_lib::commands::codex

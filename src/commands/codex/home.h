@@ -15,7 +15,7 @@ using Path = std::filesystem::path;
 // may not exist yet. Throws a Failure with "无法定位用户主目录" if there is no home folder.
 Path codex_dir();
 // Like `codex_dir`, but ignores an empty CODEX_HOME, as Codex itself does.
-Path codex_own_dir();
+Path effective_codex_dir();
 
 // Returns "~/.agents/skills", where Codex and other agents look for the user's own skills. The
 // folder may not exist. Throws a Failure if there is no home folder.
@@ -33,17 +33,17 @@ Path model_catalog_path();
 // Returns the file to which a link leads, or `path` itself. Use this before replacing a file,
 // because some users keep Codex's files elsewhere and link to them. Throws a Failure if the link is
 // broken.
-Path file_behind(const Path& path);
+Path resolve_link(const Path& path);
 
 // A function that returns the user's own part of a file's text, such as a key, or an empty text.
 // Only a backup can restore that part.
-using OwnPart = std::string (*)(const std::string& text);
+using UserPart = std::string (*)(const std::string& text);
 
 // Copies a file, if it exists, into a private folder. For each file name, the folder keeps ten
 // different copies: the newest ones, and the oldest copy of each part that is the user's own.
 // Throws a Failure with a message for the user.
-void backup_file_in(const Path& folder, const Path& source, OwnPart own_part);
+void backup_file_in(const Path& folder, const Path& source, UserPart user_part);
 // Like `backup_file_in`, with a folder in Codex home. For Codex's own files.
-void backup_file(const Path& source, OwnPart own_part);
+void backup_file(const Path& source, UserPart user_part);
 
 }  // namespace desktop_lib::commands::codex

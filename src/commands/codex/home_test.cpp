@@ -11,7 +11,7 @@ TEST_CASE("Codex home is what CODEX_HOME says, else in the user's home") {
     TestHome home;
     home.set("CODEX_HOME", "");
     CHECK(codex::codex_dir() == "");
-    CHECK(codex::codex_own_dir() == home / ".codex");
+    CHECK(codex::effective_codex_dir() == home / ".codex");
     home.set("CODEX_HOME", std::nullopt);
     CHECK(codex::codex_dir() == home / ".codex");
 }

@@ -20,7 +20,7 @@ void remove_all(App& app) {
         }
         // These files may be links to other folders, which can then contain temporary files too.
         for (const auto* name : {"config.toml", "auth.json"}) {
-            folders.insert(codex::file_behind(codex_home / name).parent_path());
+            folders.insert(codex::resolve_link(codex_home / name).parent_path());
         }
     } catch (const Failure&) {
         // Ignore the failure: without a folder of Codex's, clean only the application's own.

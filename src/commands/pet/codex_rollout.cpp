@@ -255,7 +255,7 @@ Task<void> watch(App& app, path sessions) {
 
 void on_start(App& app) {
     try {
-        app.background().start(watch(app, commands::codex::codex_own_dir() / "sessions"));
+        app.background().start(watch(app, commands::codex::effective_codex_dir() / "sessions"));
     } catch (const Failure&) {
         // Ignore the failure: without a home folder, there are no tasks to watch.
     }

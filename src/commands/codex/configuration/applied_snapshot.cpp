@@ -32,7 +32,7 @@ void record_applied_config(const RelayConfig& config) {
     snapshot.set("appliedBaseUrl", config.base_url);
     snapshot.set("appliedDisableResponseStorage", true);
     snapshot.set("appliedModel", config.model);
-    snapshot.set("appliedProviderId", codex_merge::our_provider);
+    snapshot.set("appliedProviderId", codex_merge::korvel_provider);
     snapshot.set("appliedProviderName", config.provider_name);
     snapshot.set("appliedVia", config.via.value_or("direct"));
 

@@ -35,7 +35,7 @@ std::optional<json::Object> content_of(const std::optional<std::string>& text) {
 
 // Returns the user's own API key from the text of an "auth.json". If the text isn't valid JSON,
 // returns all of it, since it may contain a key.
-std::string own_key(const std::string& text) {
+std::string user_key(const std::string& text) {
     const auto content = json::try_parse(text);
     if (!content) return text;
     const auto* key = (*content)[key_field].string();
@@ -63,13 +63,13 @@ void edit_auth(
         const auto after = change(content_of(before));
         if (!after) return;
 
-        backup_file(path, own_key);
+        backup_file(path, user_key);
         // Codex doesn't start if the file contains JSON but no sign-in. An empty file is fine.
         const auto text = holds_sign_in(*after)
                               ? json::write(*after, json::Keys::sorted, json::Layout::indented)
                               : "";
         try {
-            written = files::write_atomic_over(file_behind(path), before, text);
+            written = files::write_atomic_over(resolve_link(path), before, text);
             if (written && text.empty()) remove_empty(path);
         } catch (const Failure& failure) {
             throw Failure(fmt::format("写入 auth.json 失败: {}", failure.message()));
@@ -96,7 +96,7 @@ void clear_auth_fields() {
     });
 }
 
-std::optional<AuthFields> own_auth_fields() try {
+std::optional<AuthFields> present_auth_fields() try {
     AuthFields fields;
     const auto text = files::read_if_exists(auth_path());
     const auto content = content_of(text);
@@ -110,9 +110,9 @@ std::optional<AuthFields> own_auth_fields() try {
     return {};
 }
 
-void put_back_auth_fields(const AuthFields& fields) {
+void restore_auth_fields(const AuthFields& fields) {
     edit_auth([&](std::optional<json::Object> content) -> std::optional<json::Object> {
-        if (own_auth_fields() != AuthFields()) return {};
+        if (present_auth_fields() != AuthFields()) return {};
         if (!content) content.emplace();
         for (const auto& [key, value] : fields) content->set(key, value);
         return content;

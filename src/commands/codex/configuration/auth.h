@@ -21,9 +21,9 @@ void clear_auth_fields();
 // The API key and `auth_mode`, which are the members of "auth.json" that Korvel replaces.
 using AuthFields = std::map<std::string, json::Value>;
 // Returns the present values of these members, or nothing if the file can't be read.
-std::optional<AuthFields> own_auth_fields();
+std::optional<AuthFields> present_auth_fields();
 // Writes these values into "auth.json", unless it has an API key or `auth_mode` again.
-void put_back_auth_fields(const AuthFields& fields);
+void restore_auth_fields(const AuthFields& fields);
 
 // Deletes "auth.json" if it is empty. A power cut during clear_auth_fields can leave it so.
 void remove_empty_auth();

@@ -116,7 +116,7 @@ namespace {
 std::optional<Outcome> edit_locked(const codex::Path& codex_home, const Intent& intent,
                                    const std::function<void(Session&)>& mutate) {
     const auto path = codex_home / "config.toml";
-    const auto target = run(Step::read, [&] { return codex::file_behind(path); });
+    const auto target = run(Step::read, [&] { return codex::resolve_link(path); });
     const auto found = run(Step::read, [&] { return read_config(target); });
     if (!found && intent.skip_if_missing) return Outcome::missing;
     const auto old_text = found.value_or("");
@@ -128,7 +128,7 @@ std::optional<Outcome> edit_locked(const codex::Path& codex_home, const Intent& 
     const auto new_text = session.raw ? *session.raw : session.document.text();
     run(Step::verify, [&] { session.intent.verify(old_text, new_text); });
     run(Step::backup, [&] {
-        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::own_part);
+        codex::backup_file_in(codex_home / ".korvel-backups", path, codex_merge::user_part);
     });
 
     const bool written =

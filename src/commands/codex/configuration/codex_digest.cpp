@@ -9,8 +9,8 @@
 
 namespace desktop_lib::commands::codex_digest {
 
-using codex_merge::old_provider;
-using codex_merge::our_provider;
+using codex_merge::korvel_provider;
+using codex_merge::old_korvel_provider;
 
 namespace {
 
@@ -80,7 +80,7 @@ RouteDigest route_of(const DigestInput& input) {
     }
     for (const auto& provider : entries(config["model_providers"])) {
         const auto& id = provider.key();
-        if (id != old_provider && id != our_provider) route.other_providers.push_back(id);
+        if (id != old_korvel_provider && id != korvel_provider) route.other_providers.push_back(id);
     }
     return route;
 }
@@ -254,8 +254,8 @@ ResetPlan reset_plan(const DigestInput& input, const CodexConfigDigest& digest) 
     const auto remove = [&](std::string code, std::optional<std::string> detail) {
         if (detail) plan.removes.push_back({std::move(code), std::nullopt, std::move(detail)});
     };
-    remove("provider", present({our_provider, old_provider}, [&](auto id) {
-               return id == old_provider
+    remove("provider", present({korvel_provider, old_korvel_provider}, [&](auto id) {
+               return id == old_korvel_provider
                           ? config["model_providers"][id].exists()
                           : codex_merge::config_written_by(input.config, id).has_value();
            }));

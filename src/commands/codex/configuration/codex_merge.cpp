@@ -15,7 +15,7 @@ bool is_our_model_catalog(std::string_view path) {
     return paths::name_of(path) == ".korvel-model-catalog.json";
 }
 
-std::string own_part(const std::string& text) {
+std::string user_part(const std::string& text) {
     toml::Document config;
     try {
         config = toml::parse(text);
@@ -23,9 +23,9 @@ std::string own_part(const std::string& text) {
         return {};
     }
     auto& root = config.root();
-    std::string own;
-    const auto add = [&own](const toml::Item& item) {
-        own += fmt::format("\n{}={}", item.key(), item.string().value_or(""));
+    std::string part;
+    const auto add = [&part](const toml::Item& item) {
+        part += fmt::format("\n{}={}", item.key(), item.string().value_or(""));
         return true;
     };
     const auto active = root["model_provider"].string();
@@ -33,8 +33,9 @@ std::string own_part(const std::string& text) {
     if (root["profile"].string()) add(root["profile"]);
     const auto catalog = root["model_catalog_json"].string();
     if (catalog && !is_our_model_catalog(*catalog)) add(root["model_catalog_json"]);
-    if (!config_written_by(config, our_provider)) root["model_providers"][our_provider].walk(add);
-    return own;
+    if (!config_written_by(config, korvel_provider))
+        root["model_providers"][korvel_provider].walk(add);
+    return part;
 }
 
 namespace {

@@ -13,7 +13,7 @@
 namespace desktop_lib::commands::codex_merge {
 
 // The name of Korvel's provider in Codex's configuration, and its name in an earlier version.
-constexpr std::string_view our_provider = "custom", old_provider = "relay";
+constexpr std::string_view korvel_provider = "custom", old_korvel_provider = "relay";
 
 // A setting of the user's that Korvel had to change. The page tells the user about it.
 struct ConfigChange {
@@ -38,7 +38,7 @@ bool is_our_model_catalog(std::string_view path);
 // Returns the user's settings that Korvel replaces when the service is switched on: the active
 // provider, the profile, the list of models, and the user's provider if that is named "custom" too.
 // `text` is a "config.toml". Returns an empty text if it has none of these settings.
-std::string own_part(const std::string& text);
+std::string user_part(const std::string& text);
 
 // What an edit may remove, besides keys such as "model", which every edit may remove.
 struct Removals {

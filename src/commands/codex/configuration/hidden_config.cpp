@@ -79,7 +79,7 @@ HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
     std::set<const toml::Item*> of_other_programs;
     shown.root().walk([&](toml::Item& item) {
         if (item.key() == "env_http_headers") return false;  // Only names of variables.
-        if (holds_any_names(item.key())) {
+        if (is_for_other_programs(item.key())) {
             for (const auto& setting : item.items()) {
                 if (!setting.key().starts_with("x-korvel-")) of_other_programs.insert(&setting);
             }

@@ -67,7 +67,7 @@ CodexConfigLineMark line_mark(std::uint64_t line, bool good) {
 // has applied, this provider's lines are marked.
 std::optional<std::string> active_provider_of_ours(const toml::Document& config) {
     const auto id = config.root()["model_provider"].string();
-    if (!id || *id == codex_merge::old_provider) return id;
+    if (!id || *id == codex_merge::old_korvel_provider) return id;
     const auto name = provider_string(config, *id, "name").value_or("");
     return text::lower_ascii(name).contains("korvel") ? id : std::nullopt;
 }

@@ -61,7 +61,7 @@ bool may_name_secret(std::string_view name) {
     });
 }
 
-bool holds_any_names(std::string_view key) {
+bool is_for_other_programs(std::string_view key) {
     constexpr std::array<std::string_view, 5> tables = {"env", "set", "http_headers", "headers",
                                                         "query_params"};
     return std::ranges::count(tables, key) > 0;
@@ -196,7 +196,7 @@ bool has_sensitive_name(std::string_view key) {
     return std::ranges::any_of(std::views::split(key, '.'), [](auto part) {
         std::string name{std::string_view(part)};
         std::erase_if(name, [](char c) { return std::string_view("[]\"' \t\r").contains(c); });
-        return may_name_secret(name) || holds_any_names(name);
+        return may_name_secret(name) || is_for_other_programs(name);
     });
 }
 
@@ -204,12 +204,12 @@ bool has_sensitive_name(std::string_view key) {
 
 using Replace = std::function<std::string(std::string_view)>;
 
-// Copies a text and replaces some parts of it. Call `part` for them in their order.
-class Exchange {
+// Copies a text and replaces some parts of it. Call `replace` for each part, from left to right.
+class PartReplacer {
  public:
-    Exchange(std::string_view text, const Replace& replace) : text_(text), replace_(replace) {}
+    PartReplacer(std::string_view text, const Replace& replace) : text_(text), replace_(replace) {}
 
-    void part(std::size_t start, std::size_t end) {
+    void replace(std::size_t start, std::size_t end) {
         if (start < copied_ || start >= end) return;
         result_ += text_.substr(copied_, start - copied_);
         result_ += replace_(text_.substr(start, end - start));
@@ -234,7 +234,7 @@ bool is_in_name(char c) {
 std::string replace_passwords(std::string_view text, const Replace& replace) {
     constexpr std::string_view scheme_end = "://";
     const auto authority_ends = fmt::format("/?#{}", address_ends);
-    Exchange exchange(text, replace);
+    PartReplacer replacer(text, replace);
     for (auto at = text.find(scheme_end); at != text.npos; at = text.find(scheme_end, at + 1)) {
         const auto start = at + scheme_end.size();
         const auto authority =
@@ -242,27 +242,27 @@ std::string replace_passwords(std::string_view text, const Replace& replace) {
         const auto user_end = authority.find(':'), host = authority.rfind('@');
         if (host == authority.npos) continue;
         if (user_end < host) {
-            exchange.part(start + user_end + 1, start + host);
+            replacer.replace(start + user_end + 1, start + host);
         } else if (text.substr(0, at).ends_with("http") || text.substr(0, at).ends_with("https")) {
-            exchange.part(start, start + host);
+            replacer.replace(start, start + host);
         }
     }
-    return exchange.result();
+    return replacer.result();
 }
 
 // Replaces the token in "https://host/?token=…&more".
 std::string replace_address_tokens(std::string_view text, const Replace& replace) {
     const auto value_ends = fmt::format("&;#{}", address_ends);
-    Exchange exchange(text, replace);
+    PartReplacer replacer(text, replace);
     for (auto at = text.find('='); at != text.npos; at = text.find('=', at + 1)) {
         auto start = at;
         while (start > 0 && is_in_name(text[start - 1])) --start;
         if (start == 0 || !std::string_view("?&;#").contains(text[start - 1])) continue;
         const auto name = text.substr(start, at - start);
         if (!may_name_secret(name) && text::lower_ascii(name) != "key") continue;
-        exchange.part(at + 1, std::min(text.find_first_of(value_ends, at + 1), text.size()));
+        replacer.replace(at + 1, std::min(text.find_first_of(value_ends, at + 1), text.size()));
     }
-    return exchange.result();
+    return replacer.result();
 }
 
 // Returns whether this is "NAME=value" for a program's environment or "X-Name: value" for an HTTP
@@ -306,8 +306,8 @@ std::optional<std::size_t> secret_in_command(std::string_view command) {
 
 // Replaces secrets in the strings between `place` and `end`. Reads comments separately, because a
 // comment may stand between an option and its value.
-void exchange_arguments(std::string_view text, std::size_t place, std::size_t end, bool in_comment,
-                        Exchange& exchange) {
+void replace_in_arguments(std::string_view text, std::size_t place, std::size_t end,
+                          bool in_comment, PartReplacer& replacer) {
     bool next_is_secret = false;
     while (true) {
         const auto at = text.substr(0, end).find_first_of(in_comment ? "\"'" : "\"'#", place);
@@ -317,7 +317,7 @@ void exchange_arguments(std::string_view text, std::size_t place, std::size_t en
         if (before.find_first_of("[]{}=:") != before.npos) next_is_secret = false;
         if (text[at] == '#') {
             place = std::min(text.find_first_of("\r\n", at), end);
-            exchange_arguments(text, at, place, true, exchange);
+            replace_in_arguments(text, at, place, true, replacer);
             continue;
         }
         // The quote is an apostrophe, as in "don't".
@@ -335,19 +335,19 @@ void exchange_arguments(std::string_view text, std::size_t place, std::size_t en
         // Skip instructions for models. Their sentences may contain "key:" without a secret.
         if (before.contains("instructions") || before.contains("prompt")) continue;
         const auto secret = next_is_secret ? 0 : secret_in_command(string);
-        if (secret) exchange.part(start + *secret, start + string.size());
+        if (secret) replacer.replace(start + *secret, start + string.size());
         next_is_secret = secret == string.size();
     }
 }
 
 std::string replace_arguments(std::string_view text, const Replace& replace) {
-    Exchange exchange(text, replace);
-    exchange_arguments(text, 0, text.size(), false, exchange);
-    return exchange.result();
+    PartReplacer replacer(text, replace);
+    replace_in_arguments(text, 0, text.size(), false, replacer);
+    return replacer.result();
 }
 
 // Returns whether a person may have written the word: it has a vowel now and then, or is a number.
-bool can_be_said(std::string_view word) {
+bool is_pronounceable(std::string_view word) {
     constexpr int longest_part = 6, most_letters = 2;
     int size = 0, letters = 0;
     for (const char c : word) {
@@ -373,7 +373,8 @@ bool looks_random(std::string_view word) {
         const bool is_capital = kind(word[at - 1]) == 1 && kind(word[at]) == 2;
         if (kind(word[at - 1]) != kind(word[at]) && !is_capital) ++parts;
     }
-    return word.size() >= shortest && (parts * shortest_part > word.size() || !can_be_said(word));
+    return word.size() >= shortest &&
+           (parts * shortest_part > word.size() || !is_pronounceable(word));
 }
 
 bool has_letters_and_digits(std::string_view word) {
@@ -386,7 +387,7 @@ std::string replace_random_words(std::string_view text, const Replace& replace) 
     // name such as "qwen3-235b-a22b".
     constexpr std::size_t shortest_mixed_part = 4;
     constexpr int most_mixed_parts = 3;
-    Exchange exchange(text, replace);
+    PartReplacer replacer(text, replace);
     for (std::size_t at = 0; at < text.size(); ++at) {
         const auto start = at;
         bool is_random = false;
@@ -400,9 +401,9 @@ std::string replace_random_words(std::string_view text, const Replace& replace) 
             if (part.size() >= shortest_mixed_part && has_letters_and_digits(part)) ++mixed_parts;
             if (at == begin) ++at;
         }
-        if (is_random || mixed_parts > most_mixed_parts) exchange.part(start, at);
+        if (is_random || mixed_parts > most_mixed_parts) replacer.replace(start, at);
     }
-    return exchange.result();
+    return replacer.result();
 }
 
 }  // namespace

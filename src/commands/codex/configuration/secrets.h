@@ -17,7 +17,7 @@ bool is_sensitive_key(std::string_view key);
 bool may_name_secret(std::string_view name);
 // Returns whether the table under this key contains settings of other programs, such as "env".
 // Their names don't tell what is a secret, so only values that `is_harmless` accepts are shown.
-bool holds_any_names(std::string_view key);
+bool is_for_other_programs(std::string_view key);
 bool is_harmless(std::string_view text);
 
 // Returns the beginning and end of a long secret, and "••••" for a short one.

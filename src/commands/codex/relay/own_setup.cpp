@@ -11,8 +11,8 @@
 
 namespace desktop_lib::commands::codex {
 
-using codex_merge::old_provider;
-using codex_merge::our_provider;
+using codex_merge::korvel_provider;
+using codex_merge::old_korvel_provider;
 
 namespace {
 
@@ -55,14 +55,14 @@ bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
 // Copies the settings that the service replaces, unless `to` has them. `config` is Codex's
 // configuration, which is also one of the other two.
 void copy_own(const toml::Document& from, toml::Document& to, const toml::Document& config) {
-    const auto& provider = from.root()["model_providers"][our_provider];
-    if (provider.exists() && !codex_merge::config_written_by(from, our_provider) &&
+    const auto& provider = from.root()["model_providers"][korvel_provider];
+    if (provider.exists() && !codex_merge::config_written_by(from, korvel_provider) &&
         !codex_migrate::has_stand_in(from)) {
         auto& providers = to.root().ensure_parent("model_providers");
-        if (providers.is_table() && !providers[our_provider].exists()) {
-            providers.set(our_provider, provider);
+        if (providers.is_table() && !providers[korvel_provider].exists()) {
+            providers.set(korvel_provider, provider);
             // Codex doesn't load a configuration in which a provider has wire_api = "chat".
-            auto& own = providers[our_provider];
+            auto& own = providers[korvel_provider];
             if (own["wire_api"].string() == "chat") own.set("wire_api", "responses");
         }
     }
@@ -82,7 +82,8 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
 std::optional<std::string> own_settings() try {
     const auto config = codex_config::read().value_or(toml::Document());
     const auto provider = config.root()["model_provider"].string().value_or("");
-    if (provider == old_provider || codex_merge::config_written_by(config, provider)) return {};
+    if (provider == old_korvel_provider || codex_merge::config_written_by(config, provider))
+        return {};
     toml::Document own;
     copy_own(config, own, config);
     return own.text();
@@ -106,7 +107,7 @@ void keep_own_setup(Before before) {
     // has removed them, not the user. So don't replace them by empty ones.
     const auto config = own_settings();
     if (config && !(own.is_due && config->empty())) own.config = *config;
-    const auto auth = own_auth_fields();
+    const auto auth = present_auth_fields();
     if (auth && !our_key_is_left() && !(own.is_due && auth->empty())) own.auth = *auth;
 
     own.is_due = before == Before::clearing;
@@ -130,8 +131,8 @@ void put_back_own_auth() {
     if (!own.auth.empty()) {
         // "auth.json" can't be read now. Keep the saved settings, so that the next start tries
         // again.
-        if (!own_auth_fields()) return;
-        put_back_auth_fields(own.auth);
+        if (!present_auth_fields()) return;
+        restore_auth_fields(own.auth);
     }
     files::remove_file(file_of_own_setup());
 }

@@ -15,8 +15,8 @@
 
 namespace desktop_lib::commands::codex {
 
-using codex_merge::old_provider;
-using codex_merge::our_provider;
+using codex_merge::korvel_provider;
+using codex_merge::old_korvel_provider;
 
 bool is_safe_base_url(std::string_view address) {
     constexpr std::string_view secure = "https://", plain = "http://";
@@ -54,8 +54,8 @@ void clear_everywhere(bool in_use) {
 std::string way_through_korvel() {
     try {
         const auto config = codex_config::read().value_or(toml::Document());
-        return provider_string(config, our_provider, "base_url").value_or("") + "\n" +
-               provider_string(config, our_provider, "experimental_bearer_token").value_or("");
+        return provider_string(config, korvel_provider, "base_url").value_or("") + "\n" +
+               provider_string(config, korvel_provider, "experimental_bearer_token").value_or("");
     } catch (const Failure&) {
         return "";
     }
@@ -87,7 +87,8 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     write_auth_json(config.api_key);
     record_applied_config(config);
     try {
-        codex_migrate::migrate_provider(std::string(old_provider), std::string(our_provider));
+        codex_migrate::migrate_provider(std::string(old_korvel_provider),
+                                        std::string(korvel_provider));
         codex_migrate::take_name(was_applied);
     } catch (const Failure&) {
         // Ignore the error: the service works without the older threads, and the user can still
@@ -115,7 +116,7 @@ void finish_clearing() {
     try {
         remove_empty_auth();
         const auto config = codex_config::read();
-        const bool begun = !config || !codex_merge::config_written_by(*config, our_provider);
+        const bool begun = !config || !codex_merge::config_written_by(*config, korvel_provider);
         if (begun && our_key_is_left()) clear_everywhere(true);
         if (begun && own_setup_is_due()) put_back_own_auth();
     } catch (const Failure& failure) {

@@ -13,8 +13,8 @@ namespace desktop_lib::commands::codex {
 
 using codex_config::Session;
 using codex_merge::ConfigChange;
-using codex_merge::old_provider;
-using codex_merge::our_provider;
+using codex_merge::korvel_provider;
+using codex_merge::old_korvel_provider;
 
 namespace {
 
@@ -37,8 +37,8 @@ std::string chosen_model(const toml::Document& document, const RelayConfig& conf
     const auto& catalog = root["model_catalog_json"];
     const auto model = root["model"].string();
 
-    const bool is_ours = root["model_provider"].string() == our_provider &&
-                         codex_merge::config_written_by(document, our_provider) == writer;
+    const bool is_ours = root["model_provider"].string() == korvel_provider &&
+                         codex_merge::config_written_by(document, korvel_provider) == writer;
     const bool overruled =
         root["profile"].exists() || (catalog.exists() && !names_our_catalog(catalog));
     const bool keeps = is_ours && !overruled && model && !text::trim(*model).empty();
@@ -89,7 +89,7 @@ void set_context_window(toml::Item& root, App& app) {
 void write_provider(toml::Item& root, const RelayConfig& config) {
     auto& providers = root.ensure_parent("model_providers");
     if (!providers.is_table()) throw Failure("config.toml 中 model_providers 不是表");
-    auto& provider = providers.ensure_table(our_provider);
+    auto& provider = providers.ensure_table(korvel_provider);
     if (!provider.is_table()) throw Failure("config.toml 中 provider 节点不是表");
 
     provider.clear();
@@ -127,14 +127,14 @@ void seed_memories_defaults(toml::Item& root) {
 
 std::vector<ConfigChange> write_config_toml(const RelayConfig& config, App& app) {
     std::vector<ConfigChange> changes;
-    const codex_config::Intent intent{.scope = codex_config::Provider{std::string(our_provider)},
+    const codex_config::Intent intent{.scope = codex_config::Provider{std::string(korvel_provider)},
                                       .who = writer};
     codex_config::edit(intent, [&](Session& session) {
         auto& root = session.document.root();
         const auto model = chosen_model(session.document, config);
         changes = remove_obstacles(root);
 
-        root.set("model_provider", our_provider);
+        root.set("model_provider", korvel_provider);
         root.set("model", model);
         root.set("disable_response_storage", true);
         set_context_window(root, app);
@@ -169,10 +169,11 @@ void cleanup_config_to_official() {
     codex_config::edit(intent, [](Session& session) {
         auto& root = session.document.root();
         std::vector<std::string> ids;
-        if (codex_merge::config_written_by(session.document, our_provider)) {
-            ids.emplace_back(our_provider);
+        if (codex_merge::config_written_by(session.document, korvel_provider)) {
+            ids.emplace_back(korvel_provider);
         }
-        if (root["model_providers"][old_provider].exists()) ids.emplace_back(old_provider);
+        if (root["model_providers"][old_korvel_provider].exists())
+            ids.emplace_back(old_korvel_provider);
 
         for (const auto& id : ids) remove_provider(root, id);
         const bool unlinked = unlink_model_catalog(root);

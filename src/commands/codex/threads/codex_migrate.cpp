@@ -35,7 +35,7 @@ struct Adoption {
 // The threads of other providers: their number, and a condition for those that can be adopted.
 struct Legacy {
     LegacyThreads count;
-    std::string condition;  // On a row of the table `threads`. ?1 stands for `our_provider`.
+    std::string condition;  // On a row of the table `threads`. ?1 stands for `korvel_provider`.
 };
 
 Legacy find_legacy(const Path& path) {
@@ -45,7 +45,7 @@ Legacy find_legacy(const Path& path) {
         fmt::format("select coalesce(sum(not ({0})), 0), coalesce(sum({0}), 0) from threads "
                     "where model_provider <> ?1",
                     is_archived),
-        {our_provider});
+        {korvel_provider});
     return {.count = {std::get<0>(*counts), std::get<1>(*counts)},
             .condition = fmt::format("model_provider <> ?1 and not ({})", is_archived)};
 }
@@ -79,8 +79,8 @@ Adoption adopt(const Path& codex_home) {
     if (legacy.count.active == 0) return {};
 
     std::vector<Move> moves;
-    for (auto& thread : find_threads(*database, legacy.condition, {our_provider})) {
-        moves.push_back({std::move(thread), std::string(our_provider)});
+    for (auto& thread : find_threads(*database, legacy.condition, {korvel_provider})) {
+        moves.push_back({std::move(thread), std::string(korvel_provider)});
     }
     const auto open = keep_possible(codex_home, moves);
     if (moves.empty()) return {.skipped = open > 0 ? all_open : none_writable};

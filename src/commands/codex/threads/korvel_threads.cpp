@@ -95,10 +95,11 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
             if (adopted) past.provider = thread.provider;
             // If the thread came from the user's own provider "custom" and goes to another one,
             // forget that. The next time it belongs to "custom", that is Korvel's provider.
-            if (past.provider == our_provider && provider != our_provider) past.provider.reset();
+            if (past.provider == korvel_provider && provider != korvel_provider)
+                past.provider.reset();
             if (adopted || model != thread.model) {
                 const bool comes =
-                    adopted || (provider == our_provider && thread.provider != our_provider);
+                    adopted || (provider == korvel_provider && thread.provider != korvel_provider);
                 (comes ? past.own_model : past.korvel_model) = thread.model;
             }
         }
@@ -120,10 +121,10 @@ std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory
 // Returns the moves of Korvel's threads while the service is on: back to Korvel's provider.
 std::vector<Move> moves_back(const Path& database, const Memory& memory) {
     std::vector<Move> moves;
-    for (auto& thread : threads_elsewhere(database, memory, our_provider)) {
+    for (auto& thread : threads_elsewhere(database, memory, korvel_provider)) {
         const auto& past = memory.threads.at(thread.id);
         auto model = past.korvel_model ? past.korvel_model : thread.model;
-        moves.push_back({std::move(thread), std::string(our_provider), std::move(model)});
+        moves.push_back({std::move(thread), std::string(korvel_provider), std::move(model)});
     }
     return moves;
 }
@@ -135,7 +136,7 @@ Past past_of(const Memory& memory, const Thread& thread) {
 
 // Returns whether "custom" is a provider of the user's own.
 bool is_name_taken(const toml::Document& config) {
-    return config.root()["model_providers"][our_provider].exists() && !has_stand_in(config);
+    return config.root()["model_providers"][korvel_provider].exists() && !has_stand_in(config);
 }
 
 // Returns whether the user has a provider "custom", and its threads are the user's again.
@@ -160,7 +161,7 @@ std::vector<Move> moves_away(const Path& codex_home, const Path& database,
                              const toml::Document& config, const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
     const bool stands_in = has_stand_in(config);
-    const auto korvels = is_name_given_back(config, memory) ? "" : our_provider;
+    const auto korvels = is_name_given_back(config, memory) ? "" : korvel_provider;
     // Whether the name "custom" is still Korvel's. If not, its threads are the user's, even if the
     // configuration has no such provider: it may be in a profile, for instance.
     const bool has_name = stands_in || memory.took_name_at_ms != 0;
@@ -168,10 +169,10 @@ std::vector<Move> moves_away(const Path& codex_home, const Path& database,
     for (auto& thread : find_threads(database, "model_provider = ?1", {korvels})) {
         const auto past = past_of(memory, thread);
         const auto& home = past.provider;
-        if (!has_name && (!home || home == our_provider)) continue;
+        if (!has_name && (!home || home == korvel_provider)) continue;
         // The thread was the user's before, and nothing was said in it with the service on. So only
         // give it its former model.
-        if (home == our_provider && !is_written_since(thread, memory.took_name_at_ms)) {
+        if (home == korvel_provider && !is_written_since(thread, memory.took_name_at_ms)) {
             if (past.own_model && past.own_model != thread.model) {
                 moves.push_back({.thread = std::move(thread),
                                  .provider = *home,
@@ -181,7 +182,7 @@ std::vector<Move> moves_away(const Path& codex_home, const Path& database,
             continue;
         }
         const bool is_there = home && codex_config::has_provider(config, *home) &&
-                              !(home == our_provider && stands_in);
+                              !(home == korvel_provider && stands_in);
         moves.push_back({std::move(thread), is_there ? *home : present});
     }
     // If Codex has had a thread open since the switch, it writes Korvel's model into the database
@@ -281,7 +282,7 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     if (!has_stand_in(config) && (waiting > 0 || !moves.empty())) add_stand_in();
     if (!moves.empty()) choose_own_models(codex_home, config, memory, moves);
     change_histories(moves, [](const Path& rollout) {
-        codex_rollout::make_history_readable(rollout, our_provider);
+        codex_rollout::make_history_readable(rollout, korvel_provider);
     });
     // Write most of the data to the disk now. `make` also waits for the disk, and until it is done,
     // Codex can't open the threads that are being moved.
@@ -343,7 +344,7 @@ bool renew_terminal_server(const std::set<std::string>& old) {
     auto threads =
         find_threads(*database, "id in (select value from json_each(?1))", {json::to_text(ids)});
     const auto is_old = [&](const std::string& id) { return old.contains(id); };
-    const auto is_korvels = [](const Thread& thread) { return thread.provider == our_provider; };
+    const auto is_korvels = [](const Thread& thread) { return thread.provider == korvel_provider; };
     const bool is_on = codex::relay_currently_applied();
     // With the service on, a server without Korvel's threads can go on using the user's own
     // account. With the service off, it needs a restart even then, because it would use Korvel's
@@ -404,11 +405,11 @@ void take_name(bool was_there) {
     const auto now = times::now_ms();
     if (const auto database = thread_database(codex_home); database && !was_there) {
         std::vector<Move> moves;
-        for (auto& thread : find_threads(*database, "model_provider = ?1", {our_provider})) {
+        for (auto& thread : find_threads(*database, "model_provider = ?1", {korvel_provider})) {
             const auto home = past_of(memory, thread).provider;
-            if (home && home != our_provider) continue;
+            if (home && home != korvel_provider) continue;
             moves.push_back({.thread = std::move(thread),
-                             .provider = std::string(our_provider),
+                             .provider = std::string(korvel_provider),
                              .keeps_file = true});
         }
         // If this fails, these threads get the user's present model when the service is switched

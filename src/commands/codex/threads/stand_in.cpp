@@ -34,30 +34,31 @@ void lead_to_own(toml::Item& provider, const toml::Item& root) {
 }
 
 bool has_note(const toml::Document& config) {
-    return config.root()["model_providers"][our_provider][note_key].string() == note;
+    return config.root()["model_providers"][korvel_provider][note_key].string() == note;
 }
 
 void edit(const std::function<void(codex_config::Session&)>& change) {
     codex_config::edit(
-        {.scope = codex_config::Removals{{std::string(our_provider)}}, .who = "desktop"}, change);
+        {.scope = codex_config::Removals{{std::string(korvel_provider)}}, .who = "desktop"},
+        change);
 }
 
 }  // namespace
 
 bool has_stand_in(const toml::Document& config) {
     // If the user has chosen the alias as Codex's provider, it counts as the user's own.
-    return config.root()["model_provider"].string() != our_provider && has_note(config);
+    return config.root()["model_provider"].string() != korvel_provider && has_note(config);
 }
 
 bool add_stand_in(toml::Document& config) {
     auto& root = config.root();
     auto& providers = root.ensure_parent("model_providers");
-    if (!providers.is_table() || providers[our_provider].exists()) return false;
+    if (!providers.is_table() || providers[korvel_provider].exists()) return false;
     // Codex also has built-in providers, such as "ollama", whose settings can't be copied. Without
     // these, the alias would lead to OpenAI, which must not get their requests.
     const auto own = root["model_provider"].string().value_or("openai");
     if (own != "openai" && !providers[own].exists()) return false;
-    lead_to_own(providers.ensure_table(our_provider), root);
+    lead_to_own(providers.ensure_table(korvel_provider), root);
     return true;
 }
 
@@ -69,9 +70,9 @@ void remove_stand_in() {
     edit([](codex_config::Session& session) {
         auto& root = session.document.root();
         if (has_stand_in(session.document)) {
-            codex_config::remove_provider(root, our_provider);
+            codex_config::remove_provider(root, korvel_provider);
         } else if (has_note(session.document)) {
-            root["model_providers"][our_provider].remove(note_key);
+            root["model_providers"][korvel_provider].remove(note_key);
         } else {
             session.mark_unchanged();
         }

@@ -8,7 +8,7 @@
 // threads that still belong to Korvel's provider, even if Korvel has been deleted.
 namespace desktop_lib::commands::codex_migrate {
 
-using codex_merge::our_provider;
+using codex_merge::korvel_provider;
 
 bool has_stand_in(const toml::Document& config);
 // Adds the alias, unless there is a provider of that name. Returns whether `config` has changed.

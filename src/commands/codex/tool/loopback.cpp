@@ -32,7 +32,7 @@ std::vector<Variables> running_environments() {
         auto variables = processes::environment_of(process);
         Path home = variables["CODEX_HOME"];
         if (home.empty()) home = Path(variables["HOME"]) / ".codex";
-        if (paths::same(home, codex_own_dir())) found.push_back(std::move(variables));
+        if (paths::same(home, effective_codex_dir())) found.push_back(std::move(variables));
     }
     return found;
 }
@@ -92,7 +92,7 @@ std::optional<CodexDetour> codex_detour() {
     for (auto& variables : environments) {
         for (const auto& [name, value] : settings) variables[name] = value;
         if (finds_its_way(variables)) continue;
-        return CodexDetour{paths::text_of(codex_own_dir() / ".env"),
+        return CodexDetour{paths::text_of(effective_codex_dir() / ".env"),
                            "NO_PROXY=" + with_loopback(exceptions(variables))};
     }
     return {};

@@ -159,7 +159,7 @@ process::Child start(const Path& program, const AppServerOptions& options, std::
     command.environment.merge(codex::loopback_variables());
     if (options.run_scope_token) {
         constexpr auto variable = "ZELVO_RUN_SCOPE_TOKEN";
-        constexpr auto provider = codex_merge::our_provider;
+        constexpr auto provider = codex_merge::korvel_provider;
         command.environment[variable] = options.run_scope_token;
         command.arguments.insert(
             command.arguments.begin(),
