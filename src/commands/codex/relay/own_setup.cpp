@@ -7,7 +7,7 @@
 #include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_status.h"
-#include "commands/codex/threads/stand_in.h"
+#include "commands/codex/threads/provider_alias.h"
 
 namespace desktop_lib::commands::codex {
 
@@ -57,7 +57,7 @@ bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
 void copy_own(const toml::Document& from, toml::Document& to, const toml::Document& config) {
     const auto& provider = from.root()["model_providers"][korvel_provider];
     if (provider.exists() && !codex_merge::config_written_by(from, korvel_provider) &&
-        !codex_migrate::has_stand_in(from)) {
+        !codex_migrate::has_alias(from)) {
         auto& providers = to.root().ensure_parent("model_providers");
         if (providers.is_table() && !providers[korvel_provider].exists()) {
             providers.set(korvel_provider, provider);

@@ -6,7 +6,7 @@
 #include "commands/codex/catalog/codex_context_window.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/relay/own_setup.h"
-#include "commands/codex/threads/stand_in.h"
+#include "commands/codex/threads/provider_alias.h"
 #include "commands/network/network_route/network_route.h"
 
 namespace desktop_lib::commands::codex {
@@ -183,7 +183,7 @@ void cleanup_config_to_official() {
         // moment, and this program may end.
         put_back_own_settings(session.document);
         if (files::is_file(state_db_path(codex_dir()))) {
-            codex_migrate::add_stand_in(session.document);
+            codex_migrate::add_alias(session.document);
         }
     });
 }

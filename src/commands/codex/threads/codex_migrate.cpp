@@ -2,7 +2,7 @@
 
 #include "base/paths.h"
 #include "commands/codex/threads/korvel_threads.h"
-#include "commands/codex/threads/stand_in.h"
+#include "commands/codex/threads/provider_alias.h"
 #include "commands/codex/threads/thread_moves.h"
 
 namespace desktop_lib::commands::codex_migrate {

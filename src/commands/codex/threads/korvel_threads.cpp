@@ -9,7 +9,7 @@
 #include "commands/codex/rollout/lifecycle.h"
 #include "commands/codex/rollout/readable_history.h"
 #include "commands/codex/rollout/rollout_file.h"
-#include "commands/codex/threads/stand_in.h"
+#include "commands/codex/threads/provider_alias.h"
 #include "commands/codex/threads/terminal_server.h"
 
 // Korvel's threads are those that were begun or adopted while the service was on. What happens to
@@ -136,7 +136,7 @@ Past past_of(const Memory& memory, const Thread& thread) {
 
 // Returns whether "custom" is a provider of the user's own.
 bool is_name_taken(const toml::Document& config) {
-    return config.root()["model_providers"][korvel_provider].exists() && !has_stand_in(config);
+    return config.root()["model_providers"][korvel_provider].exists() && !has_alias(config);
 }
 
 // Returns whether the user has a provider "custom", and its threads are the user's again.
@@ -160,7 +160,7 @@ bool is_written_since(const Thread& thread, std::int64_t time_ms) {
 std::vector<Move> moves_away(const Path& codex_home, const Path& database,
                              const toml::Document& config, const Memory& memory) {
     const auto present = config.root()["model_provider"].string().value_or("openai");
-    const bool stands_in = has_stand_in(config);
+    const bool stands_in = has_alias(config);
     const auto korvels = is_name_given_back(config, memory) ? "" : korvel_provider;
     // Whether the name "custom" is still Korvel's. If not, its threads are the user's, even if the
     // configuration has no such provider: it may be in a profile, for instance.
@@ -279,7 +279,7 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
                                                             : any_is_open(codex_home);
     auto moves = moves_away(codex_home, database, config, memory);
     const auto waiting = keep_possible(codex_home, moves);
-    if (!has_stand_in(config) && (waiting > 0 || !moves.empty())) add_stand_in();
+    if (!has_alias(config) && (waiting > 0 || !moves.empty())) add_alias();
     if (!moves.empty()) choose_own_models(codex_home, config, memory, moves);
     change_histories(moves, [](const Path& rollout) {
         codex_rollout::make_history_readable(rollout, korvel_provider);
@@ -290,7 +290,7 @@ bool settle_without_korvel(const Path& codex_home, const Path& database, const M
     make(codex_home, database, std::move(moves));
     // Keep the alias: Codex still uses it for open threads, and may begin new ones with it.
     if (!is_own && (waiting > 0 || is_open)) return true;
-    remove_stand_in();
+    remove_alias();
     give_name_back(codex_home);
     return is_open;
 }
@@ -473,7 +473,7 @@ std::uint64_t threads_left() {
         const auto codex_home = codex::codex_dir();
         const auto database = thread_database(codex_home);
         const auto config = codex_config::read();
-        if (!database || !config || !has_stand_in(*config)) return 0;
+        if (!database || !config || !has_alias(*config)) return 0;
         auto moves = moves_away(codex_home, *database, *config, read_memory(codex_home));
         const auto waiting = keep_possible(codex_home, moves);
         return waiting + moves.size();

@@ -10,12 +10,12 @@ namespace desktop_lib::commands::codex_migrate {
 
 using codex_merge::korvel_provider;
 
-bool has_stand_in(const toml::Document& config);
+bool has_alias(const toml::Document& config);
 // Adds the alias, unless there is a provider of that name. Returns whether `config` has changed.
-bool add_stand_in(toml::Document& config);
+bool add_alias(toml::Document& config);
 // Change "config.toml", and throw as codex_config::edit does. An alias that the user has chosen as
 // Codex's provider isn't removed: it is the user's then.
-void add_stand_in();
-void remove_stand_in();
+void add_alias();
+void remove_alias();
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -1,4 +1,4 @@
-#include "commands/codex/threads/stand_in.h"
+#include "commands/codex/threads/provider_alias.h"
 
 #include "commands/codex/configuration/codex_config.h"
 
@@ -10,27 +10,27 @@ namespace {
 // the provider's key is missing.
 constexpr auto note_key = "env_key_instructions", note = "Korvel 服务开启期间的对话，由此继续";
 
-void lead_to_own(toml::Item& provider, const toml::Item& root) {
-    const auto& own = root["model_providers"][root["model_provider"].string().value_or("")];
-    for (const auto& setting : own.items()) {
+void copy_active_provider(toml::Item& alias, const toml::Item& root) {
+    const auto& active = root["model_providers"][root["model_provider"].string().value_or("")];
+    for (const auto& setting : active.items()) {
         if (!setting.is_table()) {
-            provider.set(setting.key(), setting);
+            alias.set(setting.key(), setting);
             continue;
         }
         // Copy tables as inline tables: with their headers, they would keep the other provider's
         // name.
         auto table = toml::inline_table({});
         for (const auto& item : setting.items()) table.set(item.key(), item);
-        provider.set(setting.key(), std::move(table));
+        alias.set(setting.key(), std::move(table));
     }
-    if (!own.exists()) {
-        provider.set("name", "OpenAI");
-        provider.set("wire_api", "responses");
-        provider.set("requires_openai_auth", true);
+    if (!active.exists()) {
+        alias.set("name", "OpenAI");
+        alias.set("wire_api", "responses");
+        alias.set("requires_openai_auth", true);
         const auto& address = root["openai_base_url"];
-        if (address.exists()) provider.set("base_url", address);
+        if (address.exists()) alias.set("base_url", address);
     }
-    provider.set(note_key, note);
+    alias.set(note_key, note);
 }
 
 bool has_note(const toml::Document& config) {
@@ -45,31 +45,31 @@ void edit(const std::function<void(codex_config::Session&)>& change) {
 
 }  // namespace
 
-bool has_stand_in(const toml::Document& config) {
+bool has_alias(const toml::Document& config) {
     // If the user has chosen the alias as Codex's provider, it counts as the user's own.
     return config.root()["model_provider"].string() != korvel_provider && has_note(config);
 }
 
-bool add_stand_in(toml::Document& config) {
+bool add_alias(toml::Document& config) {
     auto& root = config.root();
     auto& providers = root.ensure_parent("model_providers");
     if (!providers.is_table() || providers[korvel_provider].exists()) return false;
     // Codex also has built-in providers, such as "ollama", whose settings can't be copied. Without
     // these, the alias would lead to OpenAI, which must not get their requests.
-    const auto own = root["model_provider"].string().value_or("openai");
-    if (own != "openai" && !providers[own].exists()) return false;
-    lead_to_own(providers.ensure_table(korvel_provider), root);
+    const auto active = root["model_provider"].string().value_or("openai");
+    if (active != "openai" && !providers[active].exists()) return false;
+    copy_active_provider(providers.ensure_table(korvel_provider), root);
     return true;
 }
 
-void add_stand_in() {
-    edit([](codex_config::Session& session) { session.changed = add_stand_in(session.document); });
+void add_alias() {
+    edit([](codex_config::Session& session) { session.changed = add_alias(session.document); });
 }
 
-void remove_stand_in() {
+void remove_alias() {
     edit([](codex_config::Session& session) {
         auto& root = session.document.root();
-        if (has_stand_in(session.document)) {
+        if (has_alias(session.document)) {
             codex_config::remove_provider(root, korvel_provider);
         } else if (has_note(session.document)) {
             root["model_providers"][korvel_provider].remove(note_key);
