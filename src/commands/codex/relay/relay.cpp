@@ -89,7 +89,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     try {
         codex_migrate::migrate_provider(std::string(old_korvel_provider),
                                         std::string(korvel_provider));
-        codex_migrate::take_name(was_applied);
+        codex_migrate::take_custom_name(was_applied);
     } catch (const Failure&) {
         // Ignore the error: the service works without the older threads, and the user can still
         // adopt them.

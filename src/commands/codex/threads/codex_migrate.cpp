@@ -82,7 +82,7 @@ Adoption adopt(const Path& codex_home) {
     for (auto& thread : find_threads(*database, legacy.condition, {korvel_provider})) {
         moves.push_back({std::move(thread), std::string(korvel_provider)});
     }
-    const auto open = keep_possible(codex_home, moves);
+    const auto open = remove_impossible(codex_home, moves);
     if (moves.empty()) return {.skipped = open > 0 ? all_open : none_writable};
 
     const auto moved = adopt_threads(codex_home, *database, std::move(moves), backup_name);
@@ -111,7 +111,7 @@ std::uint64_t migrate_provider(const std::string& from, const std::string& to) {
         const auto model = thread.model;
         moves.push_back({std::move(thread), to, model});
     }
-    keep_possible(codex_home, moves);
+    remove_impossible(codex_home, moves);
     if (moves.empty()) return 0;
     const auto moved =
         move_threads(codex_home, *database, std::move(moves), {.backup = backup_name});
@@ -122,7 +122,7 @@ std::uint64_t migrate_provider(const std::string& from, const std::string& to) {
 void add_commands(Commands& commands) {
     commands.in_background("codex_legacy_thread_count", codex_legacy_thread_count);
     commands.in_background("adopt_codex_legacy_threads", adopt_codex_legacy_threads);
-    commands.in_background("codex_threads_left", threads_left);
+    commands.in_background("codex_threads_left", count_unlisted_threads);
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

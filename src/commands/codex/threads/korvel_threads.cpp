@@ -31,7 +31,7 @@ using namespace std::chrono_literals;
 namespace {
 
 // What we remember of one of Korvel's threads, in addition to Codex's database.
-struct Past {
+struct ThreadPast {
     std::optional<std::string> provider;  // The one from which it was adopted.
     // The thread's last model with the service off, and its last one with the service on. Needed
     // because the other provider may not have that model.
@@ -41,10 +41,10 @@ struct Past {
     bool was_open = false;
 
     static constexpr auto fields = std::tuple{
-        json::left_out("provider", &Past::provider),
-        json::left_out("ownModel", &Past::own_model),
-        json::left_out("korvelModel", &Past::korvel_model),
-        json::defaulted("wasOpen", &Past::was_open),
+        json::left_out("provider", &ThreadPast::provider),
+        json::left_out("ownModel", &ThreadPast::own_model),
+        json::left_out("korvelModel", &ThreadPast::korvel_model),
+        json::defaulted("wasOpen", &ThreadPast::was_open),
     };
 };
 
@@ -55,7 +55,7 @@ struct Memory {
     // The time from which on threads of the provider "custom" are Korvel's. 0 if they are the
     // user's.
     std::int64_t took_name_at_ms = 0;
-    std::map<std::string, Past> threads;
+    std::map<std::string, ThreadPast> threads;
 
     static constexpr auto fields = std::tuple{
         json::defaulted("switchedAtMs", &Memory::switched_at_ms),
@@ -98,9 +98,9 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
             if (past.provider == korvel_provider && provider != korvel_provider)
                 past.provider.reset();
             if (adopted || model != thread.model) {
-                const bool comes =
+                const bool to_korvel =
                     adopted || (provider == korvel_provider && thread.provider != korvel_provider);
-                (comes ? past.own_model : past.korvel_model) = thread.model;
+                (to_korvel ? past.own_model : past.korvel_model) = thread.model;
             }
         }
     });
@@ -119,7 +119,7 @@ std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory
 }
 
 // Returns the moves of Korvel's threads while the service is on: back to Korvel's provider.
-std::vector<Move> moves_back(const Path& database, const Memory& memory) {
+std::vector<Move> moves_to_korvel(const Path& database, const Memory& memory) {
     std::vector<Move> moves;
     for (auto& thread : threads_elsewhere(database, memory, korvel_provider)) {
         const auto& past = memory.threads.at(thread.id);
@@ -129,23 +129,23 @@ std::vector<Move> moves_back(const Path& database, const Memory& memory) {
     return moves;
 }
 
-Past past_of(const Memory& memory, const Thread& thread) {
+ThreadPast past_of(const Memory& memory, const Thread& thread) {
     const auto found = memory.threads.find(thread.id);
-    return found == memory.threads.end() ? Past() : found->second;
+    return found == memory.threads.end() ? ThreadPast() : found->second;
 }
 
 // Returns whether "custom" is a provider of the user's own.
-bool is_name_taken(const toml::Document& config) {
+bool user_has_custom_provider(const toml::Document& config) {
     return config.root()["model_providers"][korvel_provider].exists() && !has_alias(config);
 }
 
 // Returns whether the user has a provider "custom", and its threads are the user's again.
-bool is_name_given_back(const toml::Document& config, const Memory& memory) {
-    return is_name_taken(config) && memory.took_name_at_ms == 0;
+bool custom_threads_are_users(const toml::Document& config, const Memory& memory) {
+    return user_has_custom_provider(config) && memory.took_name_at_ms == 0;
 }
 
 // Returns whether Codex still has a thread open that it had open when the thread was moved.
-bool any_is_left_open(const Path& codex_home, const Memory& memory) {
+bool any_is_still_open(const Path& codex_home, const Memory& memory) {
     return std::ranges::any_of(memory.threads, [&](const auto& entry) {
         return entry.second.was_open && is_open(codex_home, entry.first);
     });
@@ -157,41 +157,43 @@ bool is_written_since(const Thread& thread, std::int64_t time_ms) {
 }
 
 // Returns the moves of Korvel's threads while the service is off: to the user's providers.
-std::vector<Move> moves_away(const Path& codex_home, const Path& database,
-                             const toml::Document& config, const Memory& memory) {
-    const auto present = config.root()["model_provider"].string().value_or("openai");
-    const bool stands_in = has_alias(config);
-    const auto korvels = is_name_given_back(config, memory) ? "" : korvel_provider;
+std::vector<Move> moves_to_user(const Path& codex_home, const Path& database,
+                                const toml::Document& config, const Memory& memory) {
+    const auto active_provider = config.root()["model_provider"].string().value_or("openai");
+    const bool alias_exists = has_alias(config);
+    const auto korvels_name = custom_threads_are_users(config, memory) ? "" : korvel_provider;
     // Whether the name "custom" is still Korvel's. If not, its threads are the user's, even if the
     // configuration has no such provider: it may be in a profile, for instance.
-    const bool has_name = stands_in || memory.took_name_at_ms != 0;
+    const bool name_is_korvels = alias_exists || memory.took_name_at_ms != 0;
     std::vector<Move> moves;
-    for (auto& thread : find_threads(database, "model_provider = ?1", {korvels})) {
+    for (auto& thread : find_threads(database, "model_provider = ?1", {korvels_name})) {
         const auto past = past_of(memory, thread);
-        const auto& home = past.provider;
-        if (!has_name && (!home || home == korvel_provider)) continue;
+        const auto& former_provider = past.provider;
+        if (!name_is_korvels && (!former_provider || former_provider == korvel_provider)) continue;
         // The thread was the user's before, and nothing was said in it with the service on. So only
         // give it its former model.
-        if (home == korvel_provider && !is_written_since(thread, memory.took_name_at_ms)) {
+        if (former_provider == korvel_provider &&
+            !is_written_since(thread, memory.took_name_at_ms)) {
             if (past.own_model && past.own_model != thread.model) {
                 moves.push_back({.thread = std::move(thread),
-                                 .provider = *home,
+                                 .provider = *former_provider,
                                  .model = past.own_model,
                                  .keeps_file = true});
             }
             continue;
         }
-        const bool is_there = home && codex_config::has_provider(config, *home) &&
-                              !(home == korvel_provider && stands_in);
-        moves.push_back({std::move(thread), is_there ? *home : present});
+        const bool former_exists = former_provider &&
+                                   codex_config::has_provider(config, *former_provider) &&
+                                   !(former_provider == korvel_provider && alias_exists);
+        moves.push_back({std::move(thread), former_exists ? *former_provider : active_provider});
     }
     // If Codex has had a thread open since the switch, it writes Korvel's model into the database
     // with each message, but Korvel's provider only sometimes. So a thread that has already moved
     // may have to get its own model again.
-    for (auto& thread : threads_elsewhere(database, memory, korvels)) {
+    for (auto& thread : threads_elsewhere(database, memory, korvels_name)) {
         const auto& past = memory.threads.at(thread.id);
         const bool has_our_model = past.korvel_model && thread.model == past.korvel_model;
-        if (has_our_model && (stands_in || past.was_open)) {
+        if (has_our_model && (alias_exists || past.was_open)) {
             moves.push_back({thread, thread.provider});
         } else if (past.was_open && !is_open(codex_home, thread.id)) {
             moves.push_back({thread, thread.provider, thread.model});
@@ -201,8 +203,8 @@ std::vector<Move> moves_away(const Path& codex_home, const Path& database,
 }
 
 // Chooses the models for moves to the user's providers.
-void choose_own_models(const Path& codex_home, const toml::Document& config, const Memory& memory,
-                       std::vector<Move>& moves) {
+void choose_models(const Path& codex_home, const toml::Document& config, const Memory& memory,
+                   std::vector<Move>& moves) {
     const auto models = current_models(codex_home);
     for (auto& [thread, provider, model, is_open, keeps_file] : moves) {
         if (model) continue;
@@ -211,10 +213,10 @@ void choose_own_models(const Path& codex_home, const toml::Document& config, con
         if (!config.root()["model_providers"][provider].exists()) {
             model = models.instead_of(model);
         } else if (!(past.provider ? past.provider == provider : past.own_model.has_value()) &&
-                   !models.target.empty()) {
+                   !models.replacement.empty()) {
             // Codex's list doesn't tell which models this provider has, because it is the user's
             // own. So take the model that the user has chosen.
-            model = models.target;
+            model = models.replacement;
         }
     }
 }
@@ -238,30 +240,30 @@ void change_histories(const std::vector<Move>& moves,
     }
 }
 
-void make(const Path& codex_home, const Path& database, std::vector<Move> moves) {
+void make_moves(const Path& codex_home, const Path& database, std::vector<Move> moves) {
     if (moves.empty()) return;
     const auto moved = move_threads(
         codex_home, database, std::move(moves),
-        {.remember = [&](const auto& done) { remember(codex_home, done, false); }, .patience = 1s});
+        {.remember = [&](const auto& done) { remember(codex_home, done, false); }, .timeout = 1s});
     if (moved.problem) throw Failure(*moved.problem);
 }
 
 // From now on, threads of the provider "custom" are the user's.
-void give_name_back(const Path& codex_home) {
+void release_custom_name(const Path& codex_home) {
     change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
 }
 
 // These two move the threads. They return true if they have to be called again, because Codex has
 // some threads open.
-bool settle_with_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
+bool settle_with_service_on(const Path& codex_home, const Path& database, const Memory& memory) {
     // Check this before moving anything. Until Codex closes a thread that was open at the switch,
     // it may write the former provider into the database again. If Codex closes it meanwhile, the
     // next call corrects that.
-    const bool is_open = any_is_left_open(codex_home, memory);
-    auto moves = moves_back(database, memory);
-    const auto waiting = keep_possible(codex_home, moves);
+    const bool is_open = any_is_still_open(codex_home, memory);
+    auto moves = moves_to_korvel(database, memory);
+    const auto waiting = remove_impossible(codex_home, moves);
     change_histories(moves, codex_rollout::restore_history);
-    make(codex_home, database, moves);
+    make_moves(codex_home, database, moves);
     if (waiting > 0 || !moves.empty() || is_open) return true;
     // Codex has closed all of these threads. When it opens them again, it uses Korvel's provider.
     change_memory(codex_home, [](Memory& memory) {
@@ -270,28 +272,29 @@ bool settle_with_korvel(const Path& codex_home, const Path& database, const Memo
     return false;
 }
 
-bool settle_without_korvel(const Path& codex_home, const Path& database, const Memory& memory) {
+bool settle_with_service_off(const Path& codex_home, const Path& database, const Memory& memory) {
     const auto config = codex_config::read().value_or(toml::Document());
-    const bool is_own = is_name_taken(config);
+    const bool is_users = user_has_custom_provider(config);
     // Check this before moving anything, too: what Codex writes until it has closed a thread has to
     // be corrected by the next call.
-    const bool is_open = is_name_given_back(config, memory) ? any_is_left_open(codex_home, memory)
-                                                            : any_is_open(codex_home);
-    auto moves = moves_away(codex_home, database, config, memory);
-    const auto waiting = keep_possible(codex_home, moves);
+    const bool is_open = custom_threads_are_users(config, memory)
+                             ? any_is_still_open(codex_home, memory)
+                             : any_is_open(codex_home);
+    auto moves = moves_to_user(codex_home, database, config, memory);
+    const auto waiting = remove_impossible(codex_home, moves);
     if (!has_alias(config) && (waiting > 0 || !moves.empty())) add_alias();
-    if (!moves.empty()) choose_own_models(codex_home, config, memory, moves);
+    if (!moves.empty()) choose_models(codex_home, config, memory, moves);
     change_histories(moves, [](const Path& rollout) {
         codex_rollout::make_history_readable(rollout, korvel_provider);
     });
-    // Write most of the data to the disk now. `make` also waits for the disk, and until it is done,
-    // Codex can't open the threads that are being moved.
+    // Write most of the data to the disk now. `make_moves` also waits for the disk, and until it is
+    // done, Codex can't open the threads that are being moved.
     if (!moves.empty()) files::flush_disk(codex_home);
-    make(codex_home, database, std::move(moves));
+    make_moves(codex_home, database, std::move(moves));
     // Keep the alias: Codex still uses it for open threads, and may begin new ones with it.
-    if (!is_own && (waiting > 0 || is_open)) return true;
+    if (!is_users && (waiting > 0 || is_open)) return true;
     remove_alias();
-    give_name_back(codex_home);
+    release_custom_name(codex_home);
     return is_open;
 }
 
@@ -302,17 +305,17 @@ bool settle() {
     const auto database = thread_database(codex_home);
     const bool is_on = codex::relay_currently_applied();
     if (!database) {
-        if (!is_on) give_name_back(codex_home);
+        if (!is_on) release_custom_name(codex_home);
         return false;
     }
     const auto memory = read_memory(codex_home);
-    return is_on ? settle_with_korvel(codex_home, *database, memory)
-                 : settle_without_korvel(codex_home, *database, memory);
+    return is_on ? settle_with_service_on(codex_home, *database, memory)
+                 : settle_with_service_off(codex_home, *database, memory);
 }
 
 // ---- The terminal's server
 
-bool any_works(const std::vector<Thread>& threads) {
+bool any_turn_runs(const std::vector<Thread>& threads) {
     return std::ranges::any_of(threads, [](const Thread& thread) {
         const auto latest = codex_rollout::latest_lifecycle_event(thread.rollout_path, thread.id);
         return latest && latest->event &&
@@ -334,7 +337,7 @@ std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
 // Restarts a terminal server that was started before the last switch, so that it uses the new
 // provider. Waits until nothing is running there. `old` are the threads that it had open at the
 // switch. Returns whether the restart is still to come.
-bool renew_terminal_server(const std::set<std::string>& old) {
+bool restart_old_terminal_server(const std::set<std::string>& old) {
     const auto codex_home = codex::codex_dir();
     const auto server = old_terminal_server(codex_home);
     const auto database = thread_database(codex_home);
@@ -355,7 +358,7 @@ bool renew_terminal_server(const std::set<std::string>& old) {
     }
     // Don't wait for turns that use the switched-off service: they would never end.
     if (!is_on) std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
-    if (server->runs_commands || any_works(threads)) return true;
+    if (server->runs_commands || any_turn_runs(threads)) return true;
     restart(codex_home, *server);
     return false;
 }
@@ -398,16 +401,16 @@ Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Mo
     return moved;
 }
 
-void take_name(bool was_there) {
+void take_custom_name(bool service_was_on) {
     const auto codex_home = codex::codex_dir();
     const auto memory = read_memory(codex_home);
     if (memory.took_name_at_ms != 0) return;
     const auto now = times::now_ms();
-    if (const auto database = thread_database(codex_home); database && !was_there) {
+    if (const auto database = thread_database(codex_home); database && !service_was_on) {
         std::vector<Move> moves;
         for (auto& thread : find_threads(*database, "model_provider = ?1", {korvel_provider})) {
-            const auto home = past_of(memory, thread).provider;
-            if (home && home != korvel_provider) continue;
+            const auto former_provider = past_of(memory, thread).provider;
+            if (former_provider && former_provider != korvel_provider) continue;
             moves.push_back({.thread = std::move(thread),
                              .provider = std::string(korvel_provider),
                              .keeps_file = true});
@@ -446,7 +449,7 @@ Task<void> follow_codex() {
         const auto look = [&] {
             const std::scoped_lock alone(while_switching());
             const bool some_wait = try_to(settle);
-            return try_to([&] { return renew_terminal_server(old); }) || some_wait;
+            return try_to([&] { return restart_old_terminal_server(old); }) || some_wait;
         };
         while (co_await blocking(look)) {
             if (co_await within(1s, has_switched().wait())) {
@@ -466,7 +469,7 @@ void on_exit(App&) {
     }
 }
 
-std::uint64_t threads_left() {
+std::uint64_t count_unlisted_threads() {
     const std::scoped_lock alone(while_switching());
     try_to(settle);
     try {
@@ -474,8 +477,8 @@ std::uint64_t threads_left() {
         const auto database = thread_database(codex_home);
         const auto config = codex_config::read();
         if (!database || !config || !has_alias(*config)) return 0;
-        auto moves = moves_away(codex_home, *database, *config, read_memory(codex_home));
-        const auto waiting = keep_possible(codex_home, moves);
+        auto moves = moves_to_user(codex_home, *database, *config, read_memory(codex_home));
+        const auto waiting = remove_impossible(codex_home, moves);
         return waiting + moves.size();
     } catch (const Failure&) {
         return 0;

@@ -15,9 +15,9 @@ Moved adopt_threads(const Path& codex_home, const Path& database, std::vector<Mo
 
 // Call this when Korvel's provider has been written into Codex's configuration. The user may have
 // had a provider of the same name, "custom". Codex takes its threads for Korvel's now, so this
-// adopts them, unless the service was on before (`was_there`). The message of a Failure is a full
-// sentence for the user. Blocks.
-void take_name(bool was_there);
+// adopts them, unless the service was on before (`service_was_on`). The message of a Failure is a
+// full sentence for the user. Blocks.
+void take_custom_name(bool service_was_on);
 
 // Locked while the service is switched on or off, from the first change of Codex's files to the
 // last. In between, nobody can tell to which provider a thread belongs.
@@ -40,6 +40,6 @@ void on_exit(App& app);
 
 // Returns how many threads Codex doesn't list yet after the service was switched off. Never throws.
 // Blocks.
-std::uint64_t threads_left();
+std::uint64_t count_unlisted_threads();
 
 }  // namespace desktop_lib::commands::codex_migrate

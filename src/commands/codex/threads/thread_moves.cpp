@@ -17,7 +17,7 @@ using sqlite::Database;
 
 namespace {
 
-constexpr auto patience_when_reading = 1500ms;
+constexpr auto reading_timeout = 1500ms;
 
 }  // namespace
 
@@ -43,7 +43,7 @@ bool has_column(const Database& database, std::string_view name) {
 std::vector<Thread> find_threads(const Path& path, const std::string& condition,
                                  sqlite::Values values) {
     try {
-        const auto database = Database::open_read_only(path, patience_when_reading);
+        const auto database = Database::open_read_only(path, reading_timeout);
         const auto column = [&](std::string_view name, std::string_view otherwise) {
             return has_column(database, name) ? name : otherwise;
         };
@@ -67,9 +67,9 @@ std::vector<Thread> find_threads(const Path& path, const std::string& condition,
 // ---- Models
 
 std::optional<std::string> Models::instead_of(const std::optional<std::string>& model) const {
-    const bool stays = !model || text::trim(*model).empty() || offered.empty() || target.empty() ||
-                       std::ranges::find(offered, *model) != offered.end();
-    return stays ? model : target;
+    const bool stays = !model || text::trim(*model).empty() || offered.empty() ||
+                       replacement.empty() || std::ranges::find(offered, *model) != offered.end();
+    return stays ? model : replacement;
 }
 
 Models current_models(const Path& codex_home) {
@@ -87,7 +87,7 @@ Models current_models(const Path& codex_home) {
     const auto usual =
         std::ranges::find(options, true, &zelvo_models::CodexModelOption::is_default);
     const auto fallback = usual == options.end() ? "" : usual->id;
-    models.target = text::trim(zelvo_models::config_defaults(config).model.value_or(fallback));
+    models.replacement = text::trim(zelvo_models::config_defaults(config).model.value_or(fallback));
     return models;
 }
 
@@ -121,7 +121,7 @@ std::string reason_of(const std::exception& failure) {
 
 namespace {
 
-Path back_up(const Path& codex_home, const Path& database, const Manner& manner) {
+Path back_up(const Path& codex_home, const Path& database, const MoveOptions& options) {
     const auto folder = codex_home / ".korvel-backups";
     try {
         files::make_private_folder(folder);
@@ -130,11 +130,11 @@ Path back_up(const Path& codex_home, const Path& database, const Manner& manner)
     }
     // The number in the name is the present time in seconds, or the next number without a backup.
     for (auto number = std::max<std::int64_t>(times::now_ms(), 0) / 1000;; ++number) {
-        const auto path = folder / fmt::format("{}-{}.sqlite", manner.backup, number);
+        const auto path = folder / fmt::format("{}-{}.sqlite", options.backup, number);
         if (files::info(path, files::Links::refuse)) continue;
         try {
             files::Replacement copy(path, files::Replacement::temporary_name_for(path));
-            Database::open_read_only(database, manner.patience)
+            Database::open_read_only(database, options.timeout)
                 .run("VACUUM INTO ?1", {copy.temporary_path().native()});
             if (copy.commit_over({})) return path;
         } catch (const Failure& failure) {
@@ -162,7 +162,7 @@ class FirstRecord {
 
     std::size_t size() const { return text_.size(); }
     // Returns whether the record names this provider, or none at all.
-    bool is_right(std::string_view provider) const {
+    bool fits(std::string_view provider) const {
         const auto* present = record_["payload"]["model_provider"].string();
         return !present || *present == provider;
     }
@@ -226,32 +226,32 @@ bool while_closed(const Path& codex_home, const std::string& thread_id,
     return true;
 }
 
-enum class Attempt { look, change };
-enum class Outcome { moves, waits, stays };
+enum class Attempt { check, change };
+enum class Outcome { possible, waits, impossible };
 
-// Writes the new provider into the thread's file, or with Attempt::look only finds out whether that
-// is possible.
+// Writes the new provider into the thread's file, or with Attempt::check only finds out whether
+// that is possible.
 Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
-    if (move.keeps_file) return Outcome::moves;
+    if (move.keeps_file) return Outcome::possible;
     const Path rollout = move.thread.rollout_path;
     // The compressed file is damaged. Codex can't open it either.
-    if (attempt == Attempt::change && !codex_rollout::unpack(rollout)) return Outcome::stays;
-    if (!files::is_file(rollout)) return Outcome::moves;
-    if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::stays;
+    if (attempt == Attempt::change && !codex_rollout::unpack(rollout)) return Outcome::impossible;
+    if (!files::is_file(rollout)) return Outcome::possible;
+    if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::impossible;
     const files::Reader file(rollout);
     const FirstRecord first(file);
-    if (first.is_right(move.provider)) return Outcome::moves;
+    if (first.fits(move.provider)) return Outcome::possible;
 
     if (const auto change = first.in_place(move.provider)) {
         if (attempt == Attempt::change) files::overwrite(rollout, change->first, change->second);
-        return Outcome::moves;
+        return Outcome::possible;
     }
     // Replace the whole file, but only while Codex has the thread closed: otherwise, Codex would go
     // on writing into the old file.
     const bool closed = while_closed(codex_home, move.thread.id, [&] {
         if (attempt == Attempt::change) replace_first_record(rollout, file, first, move.provider);
     });
-    return closed ? Outcome::moves : Outcome::waits;
+    return closed ? Outcome::possible : Outcome::waits;
 }
 
 // ---- Moving
@@ -263,14 +263,14 @@ std::string text_of(const Move& move) {
 // Returns whether the move can be made, and logs the reason if it can't.
 bool is_possible(const Move& move, Outcome outcome) {
     if (outcome == Outcome::waits) log_once(text_of(move) + " waits: Codex has it open");
-    if (outcome == Outcome::stays) {
+    if (outcome == Outcome::impossible) {
         log_once(text_of(move) + " fails: its file is damaged or can't be written");
     }
-    return outcome == Outcome::moves;
+    return outcome == Outcome::possible;
 }
 
-void update(const Path& path, const std::vector<Move>& moves, const Manner& manner) {
-    const auto database = Database::open(path, manner.patience);
+void update(const Path& path, const std::vector<Move>& moves, const MoveOptions& options) {
+    const auto database = Database::open(path, options.timeout);
     const bool has_models = has_column(database, "model");
     sqlite::Transaction transaction(database);
     for (const auto& [thread, provider, model, is_open, keeps_file] : moves) {
@@ -283,17 +283,17 @@ void update(const Path& path, const std::vector<Move>& moves, const Manner& mann
             "select model_provider from threads where rowid = ?1", {thread.row});
         if (now && now != provider) throw Failure("a thread keeps its provider");
     }
-    if (manner.remember) manner.remember(moves);
+    if (options.remember) options.remember(moves);
     transaction.commit();
 }
 
 }  // namespace
 
-std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves) {
+std::size_t remove_impossible(const Path& codex_home, std::vector<Move>& moves) {
     std::size_t waiting = 0;
     std::erase_if(moves, [&](Move& move) {
         move.is_open = is_open(codex_home, move.thread.id);
-        const auto outcome = change_provider(codex_home, move, Attempt::look);
+        const auto outcome = change_provider(codex_home, move, Attempt::check);
         if (outcome == Outcome::waits) ++waiting;
         return !is_possible(move, outcome);
     });
@@ -303,9 +303,9 @@ std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves) {
 // Changes the files before the database: if this is interrupted, Codex corrects its database from
 // them.
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
-                   const Manner& manner) {
+                   const MoveOptions& options) {
     Moved moved;
-    if (!manner.backup.empty()) moved.backup = back_up(codex_home, database, manner);
+    if (!options.backup.empty()) moved.backup = back_up(codex_home, database, options);
     std::erase_if(moves, [&](const Move& move) {
         try {
             return !is_possible(move, change_provider(codex_home, move, Attempt::change));
@@ -318,7 +318,7 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
     try {
         // The database keeps its change even after a power cut, so the files have to as well.
         files::flush_disk(codex_home);
-        update(database, moves, manner);
+        update(database, moves, options);
         moved.count = moves.size();
         for (const auto& move : moves) {
             // Don't log threads of which only the model has changed.

@@ -42,7 +42,7 @@ struct Move {
 // The models that Codex offers now, and the one for threads whose model it doesn't offer.
 struct Models {
     std::vector<std::string> offered;
-    std::string target;  // Empty: such threads keep their models.
+    std::string replacement;  // Empty: such threads keep their models.
 
     std::optional<std::string> instead_of(const std::optional<std::string>& model) const;
 };
@@ -52,7 +52,7 @@ Models current_models(const Path& codex_home);
 // Removes the moves that can't be made now, and returns how many of them have to wait until Codex
 // closes the thread. The other removed ones can never be made, because the thread's file can't be
 // written; Codex can't open such a thread either. Also sets `is_open` of each move. Blocks.
-std::size_t keep_possible(const Path& codex_home, std::vector<Move>& moves);
+std::size_t remove_impossible(const Path& codex_home, std::vector<Move>& moves);
 
 // Logs a problem only the first time, because what fails is tried again every second.
 void log_once(const std::string& problem);
@@ -61,13 +61,13 @@ void forget_problems();
 // Returns the failure's text without the path that the standard library adds.
 std::string reason_of(const std::exception& failure);
 
-struct Manner {
+struct MoveOptions {
     // The name of a backup of the whole database, which is made before any change. Empty: no
     // backup.
     std::string_view backup = {};
     // Called with the threads that have moved, before the change of the database is committed.
     std::function<void(const std::vector<Move>&)> remember = {};
-    std::chrono::milliseconds patience{10'000};  // The longest wait while Codex uses the database.
+    std::chrono::milliseconds timeout{10'000};  // The longest wait while Codex uses the database.
 };
 struct Moved {
     std::uint64_t count = 0;
@@ -77,7 +77,7 @@ struct Moved {
 // Makes the moves. If one fails, the others are still made. If the backup fails, throws a Failure
 // with a full sentence for the user, and changes nothing. Blocks.
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
-                   const Manner& manner);
+                   const MoveOptions& options);
 
 // Return whether Codex has this thread open, or any thread.
 bool is_open(const Path& codex_home, const std::string& thread_id);
