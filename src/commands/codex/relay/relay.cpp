@@ -9,7 +9,7 @@
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
 #include "commands/codex/hub_tools/codex_tools.h"
-#include "commands/codex/relay/own_setup.h"
+#include "commands/codex/relay/saved_settings.h"
 #include "commands/codex/threads/codex_migrate.h"
 #include "commands/codex/threads/korvel_threads.h"
 
@@ -51,7 +51,7 @@ void clear_everywhere(bool in_use) {
 }
 
 // Returns the address and the key with which Codex sends requests to Korvel.
-std::string way_through_korvel() {
+std::string address_and_key() {
     try {
         const auto config = codex_config::read().value_or(toml::Document());
         return provider_string(config, korvel_provider, "base_url").value_or("") + "\n" +
@@ -61,8 +61,8 @@ std::string way_through_korvel() {
     }
 }
 
-void lead_threads(const std::string& former_way) {
-    if (way_through_korvel() != former_way) codex_migrate::note_switch();
+void move_threads_after_switch(const std::string& address_and_key_before) {
+    if (address_and_key() != address_and_key_before) codex_migrate::note_switch();
     codex_migrate::settle_threads();
 }
 
@@ -80,9 +80,9 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
         throw Failure(fmt::format("创建 ~/.codex 失败: {}", failure.message()));
     }
 
-    const auto former_way = way_through_korvel();
+    const auto address_and_key_before = address_and_key();
     const bool was_applied = relay_currently_applied();
-    keep_own_setup(Before::applying);
+    save_user_settings(Before::applying);
     auto changes = write_config_toml(config, app);
     write_auth_json(config.api_key);
     record_applied_config(config);
@@ -94,7 +94,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
         // Ignore the error: the service works without the older threads, and the user can still
         // adopt them.
     }
-    lead_threads(former_way);
+    move_threads_after_switch(address_and_key_before);
 
     auto status = read_status();
     status.config_changes = std::move(changes);
@@ -104,11 +104,11 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
 void clear_relay_config(const std::optional<std::string>& provider_id) {
     const std::scoped_lock alone(codex_migrate::while_switching());
     const bool named = provider_id && !provider_id->empty();
-    const auto former_way = way_through_korvel();
-    keep_own_setup(Before::clearing);
+    const auto address_and_key_before = address_and_key();
+    save_user_settings(Before::clearing);
     clear_everywhere(named || read_status().active_provider || our_key_is_left());
-    put_back_own_auth();
-    lead_threads(former_way);
+    restore_user_auth();
+    move_threads_after_switch(address_and_key_before);
 }
 
 void finish_clearing() {
@@ -118,7 +118,7 @@ void finish_clearing() {
         const auto config = codex_config::read();
         const bool begun = !config || !codex_merge::config_written_by(*config, korvel_provider);
         if (begun && our_key_is_left()) clear_everywhere(true);
-        if (begun && own_setup_is_due()) put_back_own_auth();
+        if (begun && restore_is_pending()) restore_user_auth();
     } catch (const Failure& failure) {
         log_line("[codex] what the service has left in Codex's files stays: {}", failure.message());
     }

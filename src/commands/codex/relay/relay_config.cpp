@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "commands/codex/catalog/codex_context_window.h"
 #include "commands/codex/configuration/codex_config.h"
-#include "commands/codex/relay/own_setup.h"
+#include "commands/codex/relay/saved_settings.h"
 #include "commands/codex/threads/provider_alias.h"
 #include "commands/network/network_route/network_route.h"
 
@@ -181,7 +181,7 @@ void cleanup_config_to_official() {
         session.intent.scope = codex_config::Removals{.provider_ids = std::move(ids)};
         // Put back the user's settings and add the alias in the same edit: Codex may start at any
         // moment, and this program may end.
-        put_back_own_settings(session.document);
+        restore_user_settings(session.document);
         if (files::is_file(state_db_path(codex_dir()))) {
             codex_migrate::add_alias(session.document);
         }

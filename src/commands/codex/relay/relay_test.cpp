@@ -3,7 +3,7 @@
 #include <doctest/doctest.h>
 
 #include "commands/codex/configuration/auth.h"
-#include "commands/codex/relay/own_setup.h"
+#include "commands/codex/relay/saved_settings.h"
 #include "shell/headless/headless_shell.h"
 #include "support/test_home.h"
 
@@ -367,7 +367,7 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         // Codex has threads. If Korvel ends after this first step, the configuration has an alias,
         // so that Codex can open them.
         korvel.home.write(".codex/state_5.sqlite", "");
-        keep_own_setup(Before::clearing);
+        save_user_settings(Before::clearing);
         cleanup_config_to_official();
         CHECK(provider() == "mine");
         CHECK(toml::parse(korvel.config()).root()["model_providers"]["custom"].exists());

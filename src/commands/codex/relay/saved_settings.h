@@ -13,14 +13,14 @@ bool our_key_is_left();
 // Saves the user's settings. Call this before changing Codex's files to switch the service on
 // (`applying`) or off (`clearing`).
 enum class Before { applying, clearing };
-void keep_own_setup(Before before);
+void save_user_settings(Before before);
 
 // Returns whether switching off has begun, but the saved settings haven't been put back yet.
-bool own_setup_is_due();
+bool restore_is_pending();
 // Put the saved settings back, unless the user has set others since: first those in Codex's
 // configuration, then those in "auth.json". The second function also deletes the saved settings.
 // The message of a Failure is a full sentence for the user.
-void put_back_own_settings(toml::Document& config);
-void put_back_own_auth();
+void restore_user_settings(toml::Document& config);
+void restore_user_auth();
 
 }  // namespace desktop_lib::commands::codex

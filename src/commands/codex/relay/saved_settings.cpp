@@ -1,4 +1,4 @@
-#include "commands/codex/relay/own_setup.h"
+#include "commands/codex/relay/saved_settings.h"
 
 #include "base/files.h"
 #include "base/json/records.h"
@@ -16,26 +16,26 @@ using codex_merge::old_korvel_provider;
 
 namespace {
 
-struct OwnSetup {
+struct SavedSettings {
     std::string config;   // Lines of "config.toml".
     AuthFields auth;      // Members of "auth.json".
     bool is_due = false;  // The settings still have to be put back.
 
     static constexpr auto fields = std::tuple{
-        json::defaulted("config", &OwnSetup::config),
-        json::defaulted("auth", &OwnSetup::auth),
-        json::defaulted("isDue", &OwnSetup::is_due),
+        json::defaulted("config", &SavedSettings::config),
+        json::defaulted("auth", &SavedSettings::auth),
+        json::defaulted("isDue", &SavedSettings::is_due),
     };
 };
 
-Path file_of_own_setup() {
+Path saved_settings_path() {
     return codex_dir() / ".korvel-own-setup.json";
 }
 
-OwnSetup read_own_setup() {
-    const auto text = files::read_if_exists(file_of_own_setup());
+SavedSettings read_saved_settings() {
+    const auto text = files::read_if_exists(saved_settings_path());
     try {
-        return text ? json::read<OwnSetup>(*text) : OwnSetup();
+        return text ? json::read<SavedSettings>(*text) : SavedSettings();
     } catch (const Failure& failure) {
         log_line("[codex] what the user had set before the service is lost: {}", failure.message());
         return {};
@@ -43,7 +43,7 @@ OwnSetup read_own_setup() {
 }
 
 // Returns whether the setting names something that exists. Otherwise, Codex wouldn't start with it.
-bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
+bool target_exists(const toml::Item& setting, const toml::Document& config) {
     const auto text = setting.string().value_or("");
     if (setting.key() == "model_provider") return codex_config::has_provider(config, text);
     if (setting.key() == "model_catalog_json") {
@@ -54,7 +54,8 @@ bool leads_somewhere(const toml::Item& setting, const toml::Document& config) {
 
 // Copies the settings that the service replaces, unless `to` has them. `config` is Codex's
 // configuration, which is also one of the other two.
-void copy_own(const toml::Document& from, toml::Document& to, const toml::Document& config) {
+void copy_user_settings(const toml::Document& from, toml::Document& to,
+                        const toml::Document& config) {
     const auto& provider = from.root()["model_providers"][korvel_provider];
     if (provider.exists() && !codex_merge::config_written_by(from, korvel_provider) &&
         !codex_migrate::has_alias(from)) {
@@ -62,8 +63,8 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
         if (providers.is_table() && !providers[korvel_provider].exists()) {
             providers.set(korvel_provider, provider);
             // Codex doesn't load a configuration in which a provider has wire_api = "chat".
-            auto& own = providers[korvel_provider];
-            if (own["wire_api"].string() == "chat") own.set("wire_api", "responses");
+            auto& copy = providers[korvel_provider];
+            if (copy["wire_api"].string() == "chat") copy.set("wire_api", "responses");
         }
     }
     // If the user has chosen another provider since, the other settings belong to that provider.
@@ -71,7 +72,7 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
     for (const auto* key : {"model_provider", "model", "model_context_window",
                             "model_auto_compact_token_limit", "model_catalog_json"}) {
         const auto& setting = from.root()[key];
-        if (leads_somewhere(setting, config) && !to.root()[key].exists()) {
+        if (target_exists(setting, config) && !to.root()[key].exists()) {
             to.root().set(key, setting);
         }
     }
@@ -79,14 +80,14 @@ void copy_own(const toml::Document& from, toml::Document& to, const toml::Docume
 
 // Returns the user's settings in Codex's configuration, or nothing if Korvel's are there or the
 // file can't be read.
-std::optional<std::string> own_settings() try {
+std::optional<std::string> present_user_settings() try {
     const auto config = codex_config::read().value_or(toml::Document());
     const auto provider = config.root()["model_provider"].string().value_or("");
     if (provider == old_korvel_provider || codex_merge::config_written_by(config, provider))
         return {};
-    toml::Document own;
-    copy_own(config, own, config);
-    return own.text();
+    toml::Document settings;
+    copy_user_settings(config, settings, config);
+    return settings.text();
 } catch (const Failure&) {
     return {};
 }
@@ -101,40 +102,40 @@ bool our_key_is_left() {
            (applied && applied->key_fingerprint == secret_fingerprint(*key));
 }
 
-void keep_own_setup(Before before) {
-    auto own = read_own_setup();
+void save_user_settings(Before before) {
+    auto saved = read_saved_settings();
     // If the saved settings still have to be put back, Codex's files may lack them because Korvel
     // has removed them, not the user. So don't replace them by empty ones.
-    const auto config = own_settings();
-    if (config && !(own.is_due && config->empty())) own.config = *config;
+    const auto config = present_user_settings();
+    if (config && !(saved.is_due && config->empty())) saved.config = *config;
     const auto auth = present_auth_fields();
-    if (auth && !our_key_is_left() && !(own.is_due && auth->empty())) own.auth = *auth;
+    if (auth && !our_key_is_left() && !(saved.is_due && auth->empty())) saved.auth = *auth;
 
-    own.is_due = before == Before::clearing;
-    const bool is_empty = own.config.empty() && own.auth.empty();
+    saved.is_due = before == Before::clearing;
+    const bool is_empty = saved.config.empty() && saved.auth.empty();
     if (is_empty)
-        files::remove_file(file_of_own_setup());
+        files::remove_file(saved_settings_path());
     else
-        files::write_atomic(file_of_own_setup(), json::to_text(own));
+        files::write_atomic(saved_settings_path(), json::to_text(saved));
 }
 
-bool own_setup_is_due() {
-    return read_own_setup().is_due;
+bool restore_is_pending() {
+    return read_saved_settings().is_due;
 }
 
-void put_back_own_settings(toml::Document& config) {
-    copy_own(toml::parse(read_own_setup().config), config, config);
+void restore_user_settings(toml::Document& config) {
+    copy_user_settings(toml::parse(read_saved_settings().config), config, config);
 }
 
-void put_back_own_auth() {
-    const auto own = read_own_setup();
-    if (!own.auth.empty()) {
+void restore_user_auth() {
+    const auto saved = read_saved_settings();
+    if (!saved.auth.empty()) {
         // "auth.json" can't be read now. Keep the saved settings, so that the next start tries
         // again.
         if (!present_auth_fields()) return;
-        restore_auth_fields(own.auth);
+        restore_auth_fields(saved.auth);
     }
-    files::remove_file(file_of_own_setup());
+    files::remove_file(saved_settings_path());
 }
 
 }  // namespace desktop_lib::commands::codex
