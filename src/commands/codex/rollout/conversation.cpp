@@ -69,7 +69,7 @@ std::optional<path> find_part(const path& rollout, const std::string& part_id) {
 bool find_parts(const path& rollout, std::deque<Part>& parts) {
     parts = {{rollout}};
     for (;;) {
-        const auto base = session_facts(parts.front().file)["history_base"];
+        const auto base = thread_facts(parts.front().file)["history_base"];
         if (base.is_null()) return true;
 
         const auto end = base["end_ordinal_exclusive"].unsigned_integer();
@@ -171,7 +171,7 @@ std::set<std::string> forked_threads(const path& codex_home) {
 
     std::set<std::string> forked;
     for (const auto& [file, name] : rollouts) {
-        const auto facts = session_facts(file);
+        const auto facts = thread_facts(file);
         if (const auto* parent = facts["forked_from_id"].string()) forked.insert(*parent);
         // For a fork of a fork, the earlier records may be in another thread than its parent.
         const auto owner = threads_of_parts.find(facts["history_base"]["thread_id"].text());
@@ -196,7 +196,7 @@ Extent read_conversation(const path& rollout, const std::function<void(const jso
     auto extent = find_parts(rollout, parts) ? Extent::whole : Extent::incomplete;
     Turns turns;
     // Newer threads are "paginated": there, Codex begins a new file when turns are taken back.
-    if (session_facts(rollout)["history_mode"] != "paginated") {
+    if (thread_facts(rollout)["history_mode"] != "paginated") {
         read_part(parts.back(), LongRecords::shorten, std::bind_front(&Turns::add, &turns));
     }
     for (const auto& part : parts) {

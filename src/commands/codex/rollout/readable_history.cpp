@@ -33,7 +33,8 @@ constexpr std::string_view hidden_record = "response_ite_";
 // replaces the whole history by a readable one. These are the ends of such a record while it
 // counts, and while it is disabled because the thread is back at the service that can read
 // everything. The ends also identify our records: those of Codex have the type at the beginning.
-constexpr std::string_view counts = R"(,"type":"compacted"})", rests = R"(,"type":"compacte_"})";
+constexpr std::string_view active_end = R"(,"type":"compacted"})",
+                           disabled_end = R"(,"type":"compacte_"})";
 
 struct Line {
     const path& file;
@@ -68,8 +69,8 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
                                sealed_call = R"("encrypted_function_args":")";
     bool is_used = false, has_more = false;
     read_lines(rollout, [&](const Line& line) {
-        if (line.text.ends_with(rests) || line.text.ends_with(counts)) {
-            line.change_end(rests, counts);
+        if (line.text.ends_with(disabled_end) || line.text.ends_with(active_end)) {
+            line.change_end(disabled_end, active_end);
             // This record of ours replaces all earlier ones. In an older file that isn't sure: if
             // the user goes back to a turn before the record, Codex begins a new file.
             if (line.file == rollout) has_more = false;
@@ -103,7 +104,7 @@ bool ends_with_line(const path& rollout) {
 // Appends a line to a file that should end at `end`. Returns false if Codex has written to it
 // meanwhile. Appends blanks first and then overwrites them: if this program ended while it appended
 // the text itself, Codex's next record would continue our line.
-bool put_line(const path& rollout, std::uint64_t end, const std::string& line) {
+bool append_line(const path& rollout, std::uint64_t end, const std::string& line) {
     if (std::filesystem::file_size(rollout) != end) return false;
     const auto room = std::string(line.size(), ' ') + "\n";
     files::append(rollout, room);
@@ -144,9 +145,9 @@ void make_history_readable(const path& rollout, std::string_view provider) {
     const auto number = history.number ? fmt::format(R"("ordinal":{},)", *history.number) : "";
     const auto record =
         fmt::format(R"({{"timestamp":{},{}"payload":{{"message":"","replacement_history":{}}}{})",
-                    json::quoted(history.time), number, *items, counts);
+                    json::quoted(history.time), number, *items, active_end);
     const auto written_at = std::filesystem::last_write_time(rollout);
-    const bool is_in_place = put_line(rollout, size, record);
+    const bool is_in_place = append_line(rollout, size, record);
     std::filesystem::last_write_time(rollout, written_at);
     if (!is_in_place) make_history_readable(rollout, provider);
 }
@@ -170,12 +171,12 @@ void change_settings(const path& rollout, std::string_view provider,
         if (const auto* value = end->object()->find(key)) record.object()->set(key, *value);
     }
     const auto written_at = std::filesystem::last_write_time(rollout);
-    put_line(rollout, std::filesystem::file_size(rollout), json::write(record));
+    append_line(rollout, std::filesystem::file_size(rollout), json::write(record));
     std::filesystem::last_write_time(rollout, written_at);
 }
 
 void restore_history(const path& rollout) {
-    read_lines(rollout, [](const Line& line) { line.change_end(counts, rests); });
+    read_lines(rollout, [](const Line& line) { line.change_end(active_end, disabled_end); });
 }
 
 }  // namespace desktop_lib::codex_rollout

@@ -231,7 +231,7 @@ Extent read_records(const path& rollout, const std::function<bool(std::string_vi
     return records.extent();
 }
 
-json::Value session_facts(const path& rollout) {
+json::Value thread_facts(const path& rollout) {
     json::Value facts;
     read_records(rollout, [&](std::string_view text) {
         const auto record = json::Outline::of(text);

@@ -46,6 +46,6 @@ Extent read_records(const std::filesystem::path& rollout,
 
 // Returns what the file's first record says about the thread, as an object, or null if it can't be
 // read.
-json::Value session_facts(const std::filesystem::path& rollout);
+json::Value thread_facts(const std::filesystem::path& rollout);
 
 }  // namespace desktop_lib::codex_rollout

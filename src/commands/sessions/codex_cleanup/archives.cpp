@@ -92,7 +92,7 @@ std::optional<Memories> read_memories(const Path& codex_home) {
 
 // Returns the thread's working folder, which is in the first record of its file.
 std::optional<std::string> session_cwd(const Path& path) {
-    const auto facts = codex_rollout::session_facts(path);
+    const auto facts = codex_rollout::thread_facts(path);
     const auto cwd = text::trim(facts["cwd"].text());
     return cwd.empty() ? std::nullopt : std::optional<std::string>(cwd);
 }
