@@ -20,7 +20,7 @@ constexpr auto look_every = 400ms;
 constexpr auto time_to_quit = 8s;
 constexpr auto time_to_start = 20s;
 
-bool comes_true(std::chrono::milliseconds limit, const std::function<bool()>& condition) {
+bool wait_until(std::chrono::milliseconds limit, const std::function<bool()>& condition) {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (!condition()) {
         if (std::chrono::steady_clock::now() >= end) return false;
@@ -50,7 +50,7 @@ RestartOutcome restart_codex_app(const path& bundle) {
     const auto folder = paths::canonical(bundle);
     const auto before = codex_app::running_processes(bundle);
     for (const auto& process : before) ask_to_quit(process.id, folder);
-    if (!comes_true(time_to_quit, [&] { return codex_app::running_processes(bundle).empty(); })) {
+    if (!wait_until(time_to_quit, [&] { return codex_app::running_processes(bundle).empty(); })) {
         return {.detail = "ChatGPT 尚未退出，请重新检查状态后再尝试重启。"};
     }
 
@@ -66,7 +66,7 @@ RestartOutcome restart_codex_app(const path& bundle) {
         const auto processes = codex_app::running_processes(bundle);
         return std::ranges::any_of(processes, &codex_app::AppProcess::is_app_server);
     };
-    if (!comes_true(time_to_start, ready)) {
+    if (!wait_until(time_to_start, ready)) {
         return {.killed = killed,
                 .detail = "尚未确认 ChatGPT 已恢复，请重新检查状态或再次尝试重启。"};
     }

@@ -42,7 +42,7 @@ struct LocaleFixOutcome {
 
 // Waits until Codex's application has loaded its page through our proxy. Returns false if it
 // doesn't use the proxy.
-bool traffic_came(App& app) {
+bool wait_for_traffic(App& app) {
     constexpr std::chrono::milliseconds patience = 60s, quiet = 5s, look = 250ms;
     const auto start = times::steady_now();
     while (codex_forward_proxy::tunnel_count() == 0) {
@@ -64,7 +64,7 @@ std::optional<std::string> run(App& app, const std::filesystem::path& bundle) {
     app.emit(stage_event, {"restart"});
     if (!codex_app_restart::restart_codex_app(bundle).reconnected) return "restart_failed";
     app.emit(stage_event, {"waiting"});
-    return traffic_came(app) ? std::nullopt : std::optional<std::string>("no_traffic");
+    return wait_for_traffic(app) ? std::nullopt : std::optional<std::string>("no_traffic");
 }
 
 LocaleFixOutcome fix(App& app, const TunnelConfig& config,

@@ -60,7 +60,7 @@ void find_virtual_networks(Preflight& found) {
 }
 
 // Adds a reason if ChatGPT can be reached, because the language fix isn't needed then.
-void ask_page(Preflight& found) {
+void check_reachability(Preflight& found) {
     const auto address = deployment::outside(deployment::chatgpt);
     try {
         http::Client({.connect_timeout = 3s, .timeout = 5s}).fetch_now({.url = address});
@@ -83,7 +83,7 @@ Preflight preflight() {
         found.detected.push_back({"software_inventory_unknown"});
         if (!found.reason) found.reason = "preflight_unknown";
     }
-    if (!found.reason) ask_page(found);
+    if (!found.reason) check_reachability(found);
     return found;
 }
 

@@ -90,7 +90,7 @@ std::vector<std::string> listed_before(const Source& source) {
 
 // Throws a Failure if Codex refuses the list. If the list is broken, Codex's app-server returns its
 // own models instead. To notice that, we add a model with a unique name and look for it.
-void try_out(const path& executable, const Models& models, const path& cache) {
+void check_with_codex(const path& executable, const Models& models, const path& cache) {
     const std::string unique = "korvel-probe";
     auto entries = models.entries();
     auto probe = *entries[0].object();
@@ -242,7 +242,7 @@ AppliedCatalog apply_codex_model_catalog(
 
     if (source.executable) {
         try {
-            try_out(*source.executable, models, app.folders().cache);
+            check_with_codex(*source.executable, models, app.folders().cache);
         } catch (const Failure& failure) {
             // Codex may not start with a list that it refuses, so remove our list from its
             // configuration. It may stay there only if this same Codex program has accepted it

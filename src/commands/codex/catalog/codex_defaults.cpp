@@ -14,14 +14,14 @@ constexpr auto model_key = "model";
 constexpr auto effort_key = "model_reasoning_effort";
 
 // Treats a blank text like a missing one.
-std::optional<std::string> meant(const std::optional<std::string>& text) {
+std::optional<std::string> non_blank(const std::optional<std::string>& text) {
     return text && !text::trim(*text).empty() ? text : std::nullopt;
 }
 
 void check_offered(const Request& request) {
     using zelvo_models::CodexModelOption;
-    const auto model = meant(request.selection.model);
-    const auto effort = meant(request.selection.effort);
+    const auto model = non_blank(request.selection.model);
+    const auto effort = non_blank(request.selection.effort);
     // Without a model, Codex uses its default model: check the effort against that.
     const auto option = model
                             ? std::ranges::find(request.menu, *model, &CodexModelOption::id)
@@ -88,15 +88,17 @@ bool set_codex_model_defaults(const Defaults& selection, const Defaults& expecte
 
 bool update(codex_config::Session& session, const Request& request) {
     auto& root = session.document.root();
-    const auto model = meant(root[model_key].string());
-    const auto effort = meant(root[effort_key].string());
-    if (model != meant(request.expected.model) || effort != meant(request.expected.effort) ||
-        meant(root["model_provider"].string()) != meant(request.expected_provider)) {
+    const auto model = non_blank(root[model_key].string());
+    const auto effort = non_blank(root[effort_key].string());
+    if (model != non_blank(request.expected.model) ||
+        effort != non_blank(request.expected.effort) ||
+        non_blank(root["model_provider"].string()) != non_blank(request.expected_provider)) {
         throw Failure("本机配置已发生变化，请取消修改并刷新后重试。");
     }
     check_offered(request);
 
-    const Defaults selection = {meant(request.selection.model), meant(request.selection.effort)};
+    const Defaults selection = {non_blank(request.selection.model),
+                                non_blank(request.selection.effort)};
     if (model == selection.model && effort == selection.effort) {
         session.mark_unchanged();
         return false;

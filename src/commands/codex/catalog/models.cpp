@@ -81,19 +81,21 @@ Models::Models(json::Array base) : base_(std::move(base)), entries_(base_) {}
 
 // Codex treats an unknown model like a known one whose name it starts with, the longest if there
 // are several. Returns that model, or null. A folder may precede the name: "lab/gpt-5.5-mine".
-const json::Value* Models::kin_of(std::string_view model) const {
-    const json::Value* kin = nullptr;
+const json::Value* Models::similar_model(std::string_view model) const {
+    const json::Value* similar = nullptr;
     for (const auto& entry : base_) {
         const auto slug = slug_of(entry);
-        if (model.starts_with(slug) && (!kin || slug.size() > slug_of(*kin).size())) kin = &entry;
+        if (model.starts_with(slug) && (!similar || slug.size() > slug_of(*similar).size())) {
+            similar = &entry;
+        }
     }
     const auto slash = model.find('/');
-    if (kin || slash == 0 || slash == model.npos) return kin;
+    if (similar || slash == 0 || slash == model.npos) return similar;
 
     constexpr auto in_words = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_-";
     const bool is_word = model.substr(0, slash).find_first_not_of(in_words) == model.npos;
     const auto name = model.substr(slash + 1);
-    return is_word && !name.contains('/') ? kin_of(name) : nullptr;
+    return is_word && !name.contains('/') ? similar_model(name) : nullptr;
 }
 
 // Returns an entry as Codex creates it for a model that resembles none of its own. Every service
@@ -108,9 +110,9 @@ json::Object Models::plain_entry() const {
 }
 
 json::Object Models::entry_for(const std::string& model) const {
-    const auto* kin = kin_of(model);
-    auto entry = kin ? *kin->object() : plain_entry();
-    if (!kin || slug_of(*kin) != model) {
+    const auto* similar = similar_model(model);
+    auto entry = similar ? *similar->object() : plain_entry();
+    if (!similar || slug_of(*similar) != model) {
         entry.set("display_name", model);
         entry.erase("description");
     }

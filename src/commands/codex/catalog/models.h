@@ -75,7 +75,7 @@ class Models {
     std::vector<ModelWindow> windows() const;
 
  private:
-    const json::Value* kin_of(std::string_view model) const;
+    const json::Value* similar_model(std::string_view model) const;
     json::Object plain_entry() const;
     json::Object entry_for(const std::string& model) const;
     void add(const std::string& slug, json::Object entry);

@@ -16,7 +16,7 @@ constexpr auto unknown_version = "0.154.0";
 constexpr std::size_t largest_list = 64 << 20;
 
 // A Codex program's list of models, as it is saved in the cache folder.
-struct ToldModels {
+struct SavedModels {
     std::string path;
     std::uint64_t len = 0;
     std::uint64_t modified_nanos = 0;
@@ -24,11 +24,11 @@ struct ToldModels {
     json::Array models;
 
     static constexpr auto fields = std::tuple{
-        json::required("path", &ToldModels::path),
-        json::required("len", &ToldModels::len),
-        json::required("modifiedNanos", &ToldModels::modified_nanos),
-        json::optional("version", &ToldModels::version),
-        json::required("models", &ToldModels::models),
+        json::required("path", &SavedModels::path),
+        json::required("len", &SavedModels::len),
+        json::required("modifiedNanos", &SavedModels::modified_nanos),
+        json::optional("version", &SavedModels::version),
+        json::required("models", &SavedModels::models),
     };
 };
 
@@ -38,18 +38,18 @@ bool is_usable(const json::Array& models) {
     });
 }
 
-std::optional<ToldModels> read_told(const path& file) {
+std::optional<SavedModels> read_saved(const path& file) {
     try {
         const auto text = files::read_if_exists(file, largest_list);
         if (!text) return std::nullopt;
-        auto told = json::read<ToldModels>(*text);
-        return is_usable(told.models) ? std::optional(std::move(told)) : std::nullopt;
+        auto saved = json::read<SavedModels>(*text);
+        return is_usable(saved.models) ? std::optional(std::move(saved)) : std::nullopt;
     } catch (const Failure&) {
         return std::nullopt;
     }
 }
 
-std::optional<json::Array> ask(const path& executable) {
+std::optional<json::Array> query_models(const path& executable) {
     try {
         // Use an empty Codex home, because the user's configuration could keep Codex from
         // answering.
@@ -67,10 +67,10 @@ std::optional<json::Array> ask(const path& executable) {
     return std::nullopt;
 }
 
-void keep(const path& file, const ToldModels& told) {
+void save(const path& file, const SavedModels& saved) {
     try {
         files::make_folders(file.parent_path());
-        files::write_atomic(file, json::to_text(told));
+        files::write_atomic(file, json::to_text(saved));
     } catch (const Failure& failure) {
         // Without the file, Codex is asked again next time.
         log_line("[codex-catalog] {}", failure.message());
@@ -102,19 +102,21 @@ Stamp stamp_of(const path& file) {
 Source read_source(App& app) {
     const auto file = app.folders().cache / "codex-models.json";
     const auto executable = find_executable();
-    auto told = read_told(file);
+    auto saved = read_saved(file);
     if (executable) {
         const auto stamp = stamp_of(*executable);
-        if (told && Stamp{told->path, told->len, told->modified_nanos} == stamp) {
-            return {executable, std::move(told->models)};
+        if (saved && Stamp{saved->path, saved->len, saved->modified_nanos} == stamp) {
+            return {executable, std::move(saved->models)};
         }
-        if (auto models = ask(*executable)) {
-            keep(file, {stamp.path, stamp.len, stamp.modified_nanos,
+        if (auto models = query_models(*executable)) {
+            save(file, {stamp.path, stamp.len, stamp.modified_nanos,
                         codex::probe_version_cached(*executable), *models});
             return {executable, std::move(*models)};
         }
     }
-    if (told) return {executable, std::move(told->models), told->version.value_or(unknown_version)};
+    if (saved) {
+        return {executable, std::move(saved->models), saved->version.value_or(unknown_version)};
+    }
     return {executable, {embedded_model("codex-model.json")}, unknown_version};
 }
 

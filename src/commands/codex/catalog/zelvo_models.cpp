@@ -26,12 +26,12 @@ Guarded<std::optional<Cached>>& cache() {
     return cache;
 }
 
-std::optional<std::string> filled(const json::Value& value) {
+std::optional<std::string> non_blank(const json::Value& value) {
     const auto* text = value.string();
     return text && !text::trim(*text).empty() ? std::optional(*text) : std::nullopt;
 }
 
-std::optional<std::string> filled(std::optional<std::string> text) {
+std::optional<std::string> non_blank(std::optional<std::string> text) {
     return text && !text::trim(*text).empty() ? text : std::nullopt;
 }
 
@@ -64,7 +64,7 @@ void apply_thread(const std::filesystem::path& codex_home, std::string_view thre
                  "select model, reasoning_effort from threads where id = ?1", {thread})) {
             const auto column = [&](int number) -> std::optional<std::string> {
                 try {
-                    return filled(row.get<std::optional<std::string>>(number));
+                    return non_blank(row.get<std::optional<std::string>>(number));
                 } catch (const sqlite::Error&) {
                     return std::nullopt;
                 }
@@ -97,10 +97,10 @@ CodexModelsSnapshot codex_models(const std::optional<std::string>& thread) {
 
 std::optional<CodexModelOption> option_of(const json::Value& entry) {
     if (!entry.object() || entry["hidden"].boolean() == true) return std::nullopt;
-    const auto id = filled(entry.object()->find("model") ? entry["model"] : entry["slug"]);
+    const auto id = non_blank(entry.object()->find("model") ? entry["model"] : entry["slug"]);
     if (!id) return std::nullopt;
 
-    CodexModelOption option{.id = *id, .name = filled(entry["displayName"]).value_or(*id)};
+    CodexModelOption option{.id = *id, .name = non_blank(entry["displayName"]).value_or(*id)};
     if (const auto* efforts = entry["supportedReasoningEfforts"].array()) {
         for (const auto& effort : *efforts) {
             const bool named = effort.object() && effort.object()->find("reasoningEffort");
@@ -109,7 +109,7 @@ std::optional<CodexModelOption> option_of(const json::Value& entry) {
         }
     }
     const auto first = option.efforts.empty() ? "medium" : option.efforts[0];
-    option.default_effort = filled(entry["defaultReasoningEffort"]).value_or(first);
+    option.default_effort = non_blank(entry["defaultReasoningEffort"]).value_or(first);
     option.is_default = entry["isDefault"].boolean().value_or(false);
     return option;
 }
@@ -136,8 +136,8 @@ std::vector<CodexModelOption> model_options(const std::filesystem::path& executa
 CodexModelSelection config_defaults(const std::string& config_text) {
     try {
         const auto config = toml::parse(config_text);
-        return {filled(config.root()["model"].string()),
-                filled(config.root()["model_reasoning_effort"].string())};
+        return {non_blank(config.root()["model"].string()),
+                non_blank(config.root()["model_reasoning_effort"].string())};
     } catch (const Failure&) {
         return {};
     }

@@ -131,7 +131,7 @@ class Installation {
         return child.wait().succeeded();
     }
 
-    void reach(Stage stage, std::optional<std::string> step = std::nullopt) {
+    void report(Stage stage, std::optional<std::string> step = std::nullopt) {
         app_.emit(progress_event, {.tool = tool_, .stage = stage, .step = std::move(step)});
     }
 
@@ -139,7 +139,7 @@ class Installation {
     void show(std::vector<std::string> lines) {
         constexpr std::string_view step = "==> ";
         for (const auto& line : lines) {
-            if (line.starts_with(step)) reach(Stage::install, line.substr(step.size()));
+            if (line.starts_with(step)) report(Stage::install, line.substr(step.size()));
         }
         if (!lines.empty()) app_.emit(log_event, {tool_, std::move(lines)});
     }
@@ -156,7 +156,7 @@ bool install_codex(Installation& installation) {
     const auto script = folder.path() / "install.sh";
     auto environment = proxy_variables(url);
 
-    installation.reach(Stage::download);
+    installation.report(Stage::download);
     const auto protocols = url.starts_with("https:") ? "=https" : "=http";
     if (!process::find_program("curl")) {
         throw Failure("安装 Codex CLI 需要 curl，这台电脑上没有。请先安装 curl，再重试。");
@@ -167,7 +167,7 @@ bool install_codex(Installation& installation) {
         return false;
     }
 
-    installation.reach(Stage::install);
+    installation.report(Stage::install);
     environment["CODEX_NON_INTERACTIVE"] = "1";
     return installation.run({"/bin/bash", script}, environment) && codex_cli_path();
 }
@@ -187,7 +187,7 @@ void install_dev_tool(App& app, const std::string& tool) {
         log_line("[dev-tools] installation failed: {}", failure.message());
         throw Failure(failure_text);
     }
-    installation.reach(Stage::done);
+    installation.report(Stage::done);
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ constexpr std::string_view address = "127.0.0.1", name = "localhost";
 
 using processes::Variables;
 
-Variables own_environment() {
+Variables our_environment() {
     Variables variables;
     for (const auto* key :
          {"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY", "no_proxy", "NO_PROXY"}) {
@@ -54,7 +54,7 @@ std::string with_loopback(std::vector<std::string> hosts) {
     return fmt::format("{}", fmt::join(hosts, ","));
 }
 
-bool finds_its_way(const Variables& variables) {
+bool bypasses_proxy(const Variables& variables) {
     const bool has_proxy = std::ranges::any_of(
         std::array{"http_proxy", "HTTP_PROXY", "all_proxy", "ALL_PROXY"}, [&](auto* key) {
             const auto found = variables.find(key);
@@ -69,7 +69,7 @@ bool finds_its_way(const Variables& variables) {
 }  // namespace
 
 std::map<std::string, std::optional<std::string>> loopback_variables() {
-    const auto variables = own_environment();
+    const auto variables = our_environment();
     const auto all = with_loopback(exceptions(variables));
     const auto small = variables.find("no_proxy");
     // Codex prefers NO_PROXY, but programs that it starts prefer no_proxy. Keep the user's
@@ -87,11 +87,11 @@ const std::string_view loopback_script =
 
 std::optional<CodexDetour> codex_detour() {
     auto environments = running_environments();
-    environments.push_back(own_environment());
+    environments.push_back(our_environment());
     const auto settings = codex_environment::dotenv_variables();
     for (auto& variables : environments) {
         for (const auto& [name, value] : settings) variables[name] = value;
-        if (finds_its_way(variables)) continue;
+        if (bypasses_proxy(variables)) continue;
         return CodexDetour{paths::text_of(effective_codex_dir() / ".env"),
                            "NO_PROXY=" + with_loopback(exceptions(variables))};
     }

@@ -131,12 +131,12 @@ void open_codex_cli(App& app, const std::string& id, const std::string& director
 
 void resume_codex(App& app, const std::string& wanted, const std::string& thread_id,
                   const std::string& directory) {
-    const auto there = [](const Terminal& terminal) {
+    const auto is_installed = [](const Terminal& terminal) {
         return process::find_program(terminal.program).has_value();
     };
     auto terminal = std::ranges::find(terminals, wanted, &Terminal::program);
-    if (terminal == std::end(terminals) || !there(*terminal)) {
-        terminal = std::ranges::find_if(terminals, there);
+    if (terminal == std::end(terminals) || !is_installed(*terminal)) {
+        terminal = std::ranges::find_if(terminals, is_installed);
     }
     if (terminal == std::end(terminals)) throw Failure("terminal_missing");
     run_in(app, *terminal, directory,

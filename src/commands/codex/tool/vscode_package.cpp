@@ -16,7 +16,7 @@ class Zip {
         boost::crc_32_type sum;
         sum.process_bytes(content.data(), content.size());
         const auto start = archive_.size();
-        const auto described = [&](std::string& to) {
+        const auto write_description = [&](std::string& to) {
             number(to, 20, 2);    // The version of the format.
             number(to, 0, 2);     // No special features.
             number(to, 0, 2);     // Not compressed.
@@ -29,12 +29,12 @@ class Zip {
             number(to, 0, 2);  // No extra data.
         };
         archive_ += "PK\x03\x04";
-        described(archive_);
+        write_description(archive_);
         archive_.append(name).append(content);
 
         directory_ += "PK\x01\x02";
         number(directory_, 20, 2);
-        described(directory_);
+        write_description(directory_);
         number(directory_, 0, 2 + 2 + 2 + 4);  // No comment, first disk, no attributes.
         number(directory_, start, 4);
         directory_ += name;
@@ -89,22 +89,23 @@ constexpr std::string_view manifest =
 
 constexpr auto description_file = "vscode-package.json";
 
-std::string described(std::string_view key) {
+std::string package_field(std::string_view key) {
     return *json::parse(embedded_file(description_file))[key].string();
 }
 
 }  // namespace
 
 Extension our_extension() {
-    return {described("publisher") + "." + described("name"), described("version")};
+    return {package_field("publisher") + "." + package_field("name"), package_field("version")};
 }
 
 std::string extension_package() {
     Zip zip;
     zip.add("[Content_Types].xml", content_types);
     zip.add("extension.vsixmanifest",
-            fmt::format(manifest, described("name"), described("version"), described("publisher"),
-                        described("displayName"), described("description")));
+            fmt::format(manifest, package_field("name"), package_field("version"),
+                        package_field("publisher"), package_field("displayName"),
+                        package_field("description")));
     zip.add("extension/package.json", embedded_file(description_file));
     zip.add("extension/extension.js", embedded_file("vscode-extension.js"));
     return zip.finish();
