@@ -10,7 +10,7 @@ namespace desktop_lib::commands::custom_relay {
 namespace {
 
 std::string add_service(CustomRelayAccount& account, CustomRelayService service) {
-    check_room(account);
+    check_service_limit(account);
     if (service.api_key.empty()) throw Failure("请填写 API Key");
     reject_duplicate_name(account.services, service.name);
     service.id = crypto::new_uuid();

@@ -46,13 +46,13 @@ Store read_store(const std::filesystem::path& path) {
     }
 }
 
-bool lasts(const Account& account) {
+bool has_valid_token(const Account& account) {
     return account.expires_at > now() + renew_before_s;
 }
 
 // Returns whether renewing is paused after a failure. A pause that ends far in the future was set
 // while the clock was wrong, and doesn't count.
-bool pauses(const Account& account) {
+bool is_paused(const Account& account) {
     const auto left = account.refresh_blocked_until - now();
     return left > 0 && left <= pause_after_failure_s;
 }
@@ -70,34 +70,34 @@ Manager::Manager(std::filesystem::path path, Refresh refresh)
 
 // ---- The store
 
-void Manager::change_and_save(Room room) {
+void Manager::change_and_save(NextFile next_file) {
     changed_ = true;
-    save_if_changed(std::move(room));
+    save_if_changed(std::move(next_file));
 }
 
-void Manager::save_if_changed(Room room) {
+void Manager::save_if_changed(NextFile next_file) {
     if (!changed_) return;
-    const bool has_new_tokens = room != nullptr;
+    const bool has_new_tokens = next_file != nullptr;
     try {
-        if (!room) room = std::make_unique<files::Replacement>(path_);
-        room->write(json::to_text(store_));
+        if (!next_file) next_file = std::make_unique<files::Replacement>(path_);
+        next_file->write(json::to_text(store_));
         // On a full btrfs, there may be no room for replacing the file. Keep the new tokens beside
         // it then: `read_store` finds them.
-        if (has_new_tokens) room->keep();
-        room->commit();
+        if (has_new_tokens) next_file->keep();
+        next_file->commit();
     } catch (const Failure&) {
         throw Failure(not_saved);
     }
     changed_ = false;
 }
 
-Manager::Room Manager::make_room() {
+Manager::NextFile Manager::reserve_file() {
     constexpr std::size_t growth = 64 << 10;  // New tokens may be longer.
     const std::scoped_lock lock(mutex_);
     try {
-        auto room = std::make_unique<files::Replacement>(path_);
-        room->reserve(json::to_text(store_).size() + growth);
-        return room;
+        auto next_file = std::make_unique<files::Replacement>(path_);
+        next_file->reserve(json::to_text(store_).size() + growth);
+        return next_file;
     } catch (const Failure&) {
         throw Failure(not_saved);
     }
@@ -192,8 +192,8 @@ Task<Account> Manager::usable_account(OwnedBinding binding,
         return this->account(binding);
     });
     if (account.reauth) throw Failure(sign_in_again);
-    if (is_good(account) && lasts(account)) co_return account;
-    if (pauses(account)) throw Failure(not_now);
+    if (is_good(account) && has_valid_token(account)) co_return account;
+    if (is_paused(account)) throw Failure(not_now);
     // Renew the tokens even if the caller is stopped meanwhile: the service may already have
     // replaced the refresh token, so its response must not be lost.
     co_return co_await to_the_end(renew(account, std::move(turn)));
@@ -230,7 +230,7 @@ Task<Account> Manager::renew(Account account, TaskMutex::Held) {
     const Renewal under_way(*this);
     // A refresh token works only once. So first make sure that there is space on the disk for the
     // new tokens.
-    auto room = co_await blocking([&] { return make_room(); });
+    auto next_file = co_await blocking([&] { return reserve_file(); });
     auto renewed = account;
     std::optional<Failure> failure;
     try {
@@ -245,19 +245,19 @@ Task<Account> Manager::renew(Account account, TaskMutex::Held) {
         renewed.reauth = reason.message() == sign_in_again || reason.message() == another_account;
     }
     auto stored =
-        co_await blocking([&] { return commit_refresh(account, renewed, std::move(room)); });
+        co_await blocking([&] { return commit_refresh(account, renewed, std::move(next_file)); });
     if (failure) throw *failure;
     co_return stored;
 }
 
-Account Manager::commit_refresh(const Account& before, const Account& after, Room room) {
+Account Manager::commit_refresh(const Account& before, const Account& after, NextFile next_file) {
     const std::scoped_lock lock(mutex_);
     auto* stored = find(before.owner, before.id);
     if (!stored) throw Failure(sign_in_again);
     // The user has signed in again meanwhile. Keep the tokens of that sign-in.
     if (stored->generation != before.generation) return *stored;
     *stored = after;
-    change_and_save(std::move(room));
+    change_and_save(std::move(next_file));
     return after;
 }
 
@@ -336,8 +336,8 @@ Task<void> keep_fresh(App& app, Manager& manager) {
         co_await blocking([&] { match_services(app, manager); });
         const auto accounts = co_await blocking([&] { return manager.accounts(); });
         for (const auto& account : accounts) {
-            if (account.provider != Provider::chatgpt || account.reauth || lasts(account) ||
-                pauses(account)) {
+            if (account.provider != Provider::chatgpt || account.reauth ||
+                has_valid_token(account) || is_paused(account)) {
                 continue;
             }
             app.background().start(renew_in_background(manager, account.binding()));

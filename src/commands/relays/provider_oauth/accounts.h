@@ -135,14 +135,14 @@ class Manager {
     Task<Account> usable_account(OwnedBinding binding, std::function<bool(const Account&)> is_good);
     Task<Account> renew(Account account, TaskMutex::Held turn);
     // The next version of the file, for which enough space is already reserved on the disk.
-    using Room = std::unique_ptr<files::Replacement>;
-    Room make_room();
-    Account commit_refresh(const Account& before, const Account& after, Room room);
+    using NextFile = std::unique_ptr<files::Replacement>;
+    NextFile reserve_file();
+    Account commit_refresh(const Account& before, const Account& after, NextFile next_file);
     TaskMutex refresh_lock(const std::string& account_id);
 
     Account* find(const std::string& owner, const std::string& account_id);
-    void change_and_save(Room room = {});
-    void save_if_changed(Room room = {});
+    void change_and_save(NextFile next_file = {});
+    void save_if_changed(NextFile next_file = {});
 
     const std::filesystem::path path_;
     const Refresh refresh_;

@@ -54,8 +54,9 @@ Task<std::unique_ptr<http::Stream>> send(const Account& account, const PreparedR
 
 // Returns the backend's response. If the backend refuses the account's token, tries again with a
 // new one.
-Task<std::unique_ptr<http::Stream>> ask(Manager& manager, const OwnedBinding& binding,
-                                        const PreparedRequest& request) {
+Task<std::unique_ptr<http::Stream>> send_with_valid_token(Manager& manager,
+                                                          const OwnedBinding& binding,
+                                                          const PreparedRequest& request) {
     auto account = co_await manager.valid_account(binding);
     auto response = co_await send(account, request);
     if (response->status != 401) co_return response;
@@ -64,12 +65,12 @@ Task<std::unique_ptr<http::Stream>> ask(Manager& manager, const OwnedBinding& bi
     co_return co_await send(account, request);
 }
 
-Task<std::unique_ptr<http::Stream>> ask_when_reachable(Manager& manager,
-                                                       const OwnedBinding& binding,
-                                                       const PreparedRequest& request) {
+Task<std::unique_ptr<http::Stream>> send_when_reachable(Manager& manager,
+                                                        const OwnedBinding& binding,
+                                                        const PreparedRequest& request) {
     for (RetryPause pause;; co_await pause.next()) {
         try {
-            co_return co_await ask(manager, binding, request);
+            co_return co_await send_with_valid_token(manager, binding, request);
         } catch (const Unreachable&) {
             if (!request.can_wait) throw;
         }
@@ -244,7 +245,7 @@ Task<void> pass_refusal(Upstream& upstream, http::Exchange& exchange) {
 
 Task<void> execute(Manager& manager, OwnedBinding binding, PreparedRequest request,
                    http::Exchange& exchange) {
-    Upstream upstream(co_await ask_when_reachable(manager, binding, request));
+    Upstream upstream(co_await send_when_reachable(manager, binding, request));
     if (!upstream.ok()) co_return co_await pass_refusal(upstream, exchange);
     if (request.endpoint == Endpoint::models) {
         co_return co_await respond_with_models(upstream, exchange);

@@ -135,7 +135,7 @@ Task<Account> exchange(Grant grant, std::string owner) {
 // ---- Storing the account and its service
 
 // Gives the new account the id of the service's old account, so that it replaces that one.
-void take_over(Account& account, const CustomRelayService& service, Manager& manager) {
+void replace_account(Account& account, const CustomRelayService& service, Manager& manager) {
     account.id = service.oauth->account_id;
     const auto accounts = manager.accounts();
     const auto present = std::ranges::find_if(accounts, [&](const Account& other) {
@@ -170,7 +170,7 @@ void check_target(App& app, const std::string& owner, const std::string& name,
     if (!exists || valid_name != service->name) {
         custom_relay::reject_duplicate_name(account.services, valid_name, service_id);
     }
-    if (!service_id) return custom_relay::check_room(account);
+    if (!service_id) return custom_relay::check_service_limit(account);
     if (!exists) throw Failure("该服务不存在，请刷新后重试");
     if (!service->oauth || service->oauth->provider != Provider::chatgpt) {
         throw Failure("该供应商的账号类型不匹配。");
@@ -191,7 +191,7 @@ SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account
     const auto service = id ? std::ranges::find(bucket.services, *id, &CustomRelayService::id)
                             : std::prev(bucket.services.end());
     if (service == bucket.services.end()) throw Failure("供应商已删除");
-    if (id) take_over(account, *service, accounts);
+    if (id) replace_account(account, *service, accounts);
     service->name = name;
     service->oauth = Binding{account.provider, account.id};
 
@@ -240,7 +240,7 @@ void restore_services(App& app, const std::vector<Account>& accounts) {
         service.oauth = binding;
         bucket.services.push_back(std::move(service));
     }
-    store.follows_lost_one.reset();
+    store.replaces_lost_store.reset();
     custom_relay::write_store(path, store);
 }
 

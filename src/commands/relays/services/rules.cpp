@@ -117,7 +117,7 @@ std::optional<std::string> dedupe_name_for(const CustomRelayStore& store, const 
     return std::nullopt;
 }
 
-void check_room(const CustomRelayAccount& account) {
+void check_service_limit(const CustomRelayAccount& account) {
     if (account.services.size() >= most_services) {
         throw Failure(fmt::format("最多保存 {} 个自定义中转站", most_services));
     }

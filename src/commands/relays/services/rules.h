@@ -24,7 +24,7 @@ std::optional<std::string> dedupe_name_for(const CustomRelayStore& store, const 
                                            const std::string& name);
 
 // Throws a Failure if the user already has as many services as are allowed.
-void check_room(const CustomRelayAccount& account);
+void check_service_limit(const CustomRelayAccount& account);
 
 // Returns a key by which model names will refer to a new service. It is made from the service's
 // name and differs from all others.

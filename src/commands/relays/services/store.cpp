@@ -93,7 +93,7 @@ CustomRelayStore read_store(const std::filesystem::path& path) {
         "custom relay store read failed", "无法读取已保存的自定义中转配置");
     if (!text) {
         CustomRelayStore store;
-        if (files::is_file(accounts_path(path))) store.follows_lost_one = true;
+        if (files::is_file(accounts_path(path))) store.replaces_lost_store = true;
         return store;
     }
     auto store = or_log_and_fail([&] { return json::read<CustomRelayStore>(*text); },
@@ -137,7 +137,7 @@ std::string relay_key_of(const CustomRelayService& service) {
 
 std::optional<std::vector<provider_oauth::OwnedBinding>> oauth_bindings(App& app) {
     const auto store = read_store(store_path(app));
-    if (store.accounts.empty() || store.follows_lost_one == true) return {};
+    if (store.accounts.empty() || store.replaces_lost_store == true) return {};
     std::vector<provider_oauth::OwnedBinding> bindings;
     for (const auto& account : store.accounts) {
         for (const auto& service : account.services) {

@@ -48,12 +48,12 @@ struct CustomRelayStore {
     std::vector<CustomRelayAccount> accounts;  // Sorted by their last change, oldest first.
     // True if this store replaces one that was lost. The accounts that its services used may still
     // be needed.
-    std::optional<bool> follows_lost_one;
+    std::optional<bool> replaces_lost_store;
 
     static constexpr auto fields = std::tuple{
         json::defaulted("version", &CustomRelayStore::version),
         json::defaulted("accounts", &CustomRelayStore::accounts),
-        json::left_out("followsLostOne", &CustomRelayStore::follows_lost_one),
+        json::left_out("followsLostOne", &CustomRelayStore::replaces_lost_store),
     };
 
     // Returns the user's services, or null if none were ever stored.
