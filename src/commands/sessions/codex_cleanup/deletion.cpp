@@ -49,7 +49,7 @@ std::optional<CleanupFailure> delete_session(const std::string& program, const A
 
 // Returns whether the thread's file has left the archive since our scan without our deleting it. A
 // file that Codex has compressed is still there.
-bool has_left(const ArchiveItem& item, const CleanupReport& report) {
+bool has_disappeared(const ArchiveItem& item, const CleanupReport& report) {
     return !files::info(codex_rollout::stored_rollout(item.path)) &&
            std::ranges::find(report.deleted_ids, item.id) == report.deleted_ids.end();
 }
@@ -69,12 +69,14 @@ Items delete_each(App& app, const std::string& program, const Items& items, std:
         report.cancelled = CANCEL;
         if (report.cancelled) break;
         app.emit(cleanup_progress, {"progress", report.deleted, total, report.freed_bytes});
-        const bool left = has_left(*item, report);
+        const bool is_gone = has_disappeared(*item, report);
         // Skip a thread that the user has taken out of the archive.
-        if (left && codex_rollout::stored_threads(codex::codex_dir()).contains(item->id)) continue;
+        if (is_gone && codex_rollout::stored_threads(codex::codex_dir()).contains(item->id)) {
+            continue;
+        }
         // A thread that is gone counts as deleted: Codex deletes the threads of sub-agents together
         // with the one that started them.
-        const auto failure = left ? std::nullopt : delete_session(program, *item);
+        const auto failure = is_gone ? std::nullopt : delete_session(program, *item);
         if (!failure) {
             ++report.deleted;
             report.deleted_ids.push_back(item->id);
@@ -112,14 +114,14 @@ CleanupReport delete_impl(App& app, const std::vector<std::string>& ids) {
     }
 
     CleanupReport report;
-    auto left = chosen;
+    auto remaining = chosen;
     std::size_t tried = 0;
     do {
-        tried = left.size();
-        left = delete_each(app, *scan.env.codex_bin, left, chosen.size(), report);
+        tried = remaining.size();
+        remaining = delete_each(app, *scan.env.codex_bin, remaining, chosen.size(), report);
         // Try the kept threads again: their forks may have been deleted by now.
-    } while (!is_stopped(report) && !left.empty() && left.size() < tried);
-    for (const auto* item : left) report.forked_ids.push_back(item->id);
+    } while (!is_stopped(report) && !remaining.empty() && remaining.size() < tried);
+    for (const auto* item : remaining) report.forked_ids.push_back(item->id);
     if (!is_stopped(report)) {
         app.emit(cleanup_progress, {"done", chosen.size(), chosen.size(), report.freed_bytes});
     }
