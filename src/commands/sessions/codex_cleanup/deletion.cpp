@@ -68,7 +68,8 @@ Items delete_each(App& app, const std::string& program, const Items& items, std:
     for (const auto* item : items) {
         report.cancelled = CANCEL;
         if (report.cancelled) break;
-        app.emit(cleanup_progress, {"progress", report.deleted, total, report.freed_bytes});
+        app.emit(cleanup_progress,
+                 {CleanupStage::progress, report.deleted, total, report.freed_bytes});
         const bool is_gone = has_disappeared(*item, report);
         // Skip a thread that the user has taken out of the archive.
         if (is_gone && codex_rollout::stored_threads(codex::codex_dir()).contains(item->id)) {
@@ -123,7 +124,8 @@ CleanupReport delete_impl(App& app, const std::vector<std::string>& ids) {
     } while (!is_stopped(report) && !remaining.empty() && remaining.size() < tried);
     for (const auto* item : remaining) report.forked_ids.push_back(item->id);
     if (!is_stopped(report)) {
-        app.emit(cleanup_progress, {"done", chosen.size(), chosen.size(), report.freed_bytes});
+        app.emit(cleanup_progress,
+                 {CleanupStage::done, chosen.size(), chosen.size(), report.freed_bytes});
     }
     return report;
 }

@@ -43,8 +43,14 @@ struct CleanupReport {
     };
 };
 
+enum class CleanupStage { progress, done };
+constexpr auto json_names(CleanupStage) {
+    return std::array{json::named("progress", CleanupStage::progress),
+                      json::named("done", CleanupStage::done)};
+}
+
 struct CleanupProgress {
-    std::string stage;  // "progress" or "done"
+    CleanupStage stage;
     std::uint64_t done = 0, total = 0, freed_bytes = 0;
 
     static constexpr auto fields = std::tuple{
