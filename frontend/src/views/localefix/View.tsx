@@ -3,7 +3,7 @@ import { failureText } from "../../account/reporter";
 import { originInUse } from "../../account/routes/state";
 import { knownText, t } from "../../i18n";
 import { call, on } from "../../native";
-import type { LocaleFixOutcome } from "../../native/contract";
+import type { LocaleFixOutcome, LocaleFixStage } from "../../native/contract";
 import { useLeaveGuard } from "../../navigation";
 import { deviceId } from "../../session/device";
 import { session } from "../../session/session";
@@ -32,7 +32,7 @@ function verdict({ ok, reason, systemProxyReason }: LocaleFixOutcome): { text: s
 
 /** Makes the ChatGPT application show its Chinese interface again. */
 export default function LocaleFix() {
-  const [stage, setStage] = useState<string | null>(null);
+  const [stage, setStage] = useState<LocaleFixStage | null>(null);
   const [outcome, setOutcome] = useState<LocaleFixOutcome | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const running = stage !== null;
@@ -91,7 +91,7 @@ export default function LocaleFix() {
         <div className="flex min-h-8 items-center justify-between gap-4">
           <p role="status" className="flex items-center gap-2">
             {running && <Spinner />}
-            {running ? knownText(`netproxy.stage.${stage}`) : t("netproxy.about")}
+            {running ? t(`netproxy.stage.${stage}`) : t("netproxy.about")}
           </p>
           <Button look="primary" busy={running} onClick={() => void begin()}>
             {t("netproxy.start")}

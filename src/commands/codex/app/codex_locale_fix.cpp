@@ -15,8 +15,16 @@ using namespace std::chrono_literals;
 
 namespace {
 
+enum class LocaleFixStage { checking, proxy, restart, waiting, settling, restoring };
+constexpr auto json_names(LocaleFixStage) {
+    using enum LocaleFixStage;
+    return std::array{json::named("checking", checking), json::named("proxy", proxy),
+                      json::named("restart", restart),   json::named("waiting", waiting),
+                      json::named("settling", settling), json::named("restoring", restoring)};
+}
+
 struct StageEvent {
-    std::string stage;
+    LocaleFixStage stage;
 
     static constexpr auto fields = std::tuple{json::required("stage", &StageEvent::stage)};
 };
@@ -49,7 +57,7 @@ bool wait_for_traffic(App& app) {
         if (times::steady_now() - start > patience) return false;
         std::this_thread::sleep_for(look);
     }
-    app.emit(stage_event, {"settling"});
+    app.emit(stage_event, {LocaleFixStage::settling});
     auto seen = codex_forward_proxy::tunnel_count();
     for (auto since = times::steady_now(); times::steady_now() - since < quiet;) {
         std::this_thread::sleep_for(look);
@@ -61,9 +69,9 @@ bool wait_for_traffic(App& app) {
 
 // Returns the reason why the fix has failed, or nothing if it has worked.
 std::optional<std::string> run(App& app, const std::filesystem::path& bundle) {
-    app.emit(stage_event, {"restart"});
+    app.emit(stage_event, {LocaleFixStage::restart});
     if (!codex_app_restart::restart_codex_app(bundle).reconnected) return "restart_failed";
-    app.emit(stage_event, {"waiting"});
+    app.emit(stage_event, {LocaleFixStage::waiting});
     return wait_for_traffic(app) ? std::nullopt : std::optional<std::string>("no_traffic");
 }
 
@@ -73,7 +81,7 @@ LocaleFixOutcome fix(App& app, const TunnelConfig& config,
     const std::unique_lock lock(running, std::try_to_lock);
     if (!lock) return {.reason = "proxy_not_applied", .system_proxy_reason = "busy"};
 
-    app.emit(stage_event, {"checking"});
+    app.emit(stage_event, {LocaleFixStage::checking});
     const auto bundle = codex_app::installed_app_path();
     if (!bundle) return {.reason = "not_installed"};
     // Stop the proxy of an earlier fix that the user has never confirmed. Otherwise, `preflight`
@@ -87,7 +95,7 @@ LocaleFixOutcome fix(App& app, const TunnelConfig& config,
                 .can_override = true};
     }
 
-    app.emit(stage_event, {"proxy"});
+    app.emit(stage_event, {LocaleFixStage::proxy});
     const auto port = codex_forward_proxy::start_forward_proxy(config);
     port_keeper::renew(app);
     const auto script = fmt::format("http://127.0.0.1:{}/korvel-proxy.pac", port);
@@ -104,7 +112,7 @@ LocaleFixOutcome fix(App& app, const TunnelConfig& config,
     }
     if (!reason) return {.ok = true, .awaiting_confirmation = true};
 
-    app.emit(stage_event, {"restoring"});
+    app.emit(stage_event, {LocaleFixStage::restoring});
     if (!codex_forward_proxy::stop_forward_proxy()) reason = "restore_failed";
     return {.reason = std::move(reason)};
 }
