@@ -32,7 +32,7 @@ bool is_relay_ready(const codex_http_proxy::CodexProxyStatus& proxy) {
         const auto address = proxy.port
                                  ? std::optional(fmt::format("http://127.0.0.1:{}/v1", *proxy.port))
                                  : std::nullopt;
-        return relay.config_readable && relay.config_owner == "desktop" &&
+        return relay.config_readable && relay.config_owner == codex_merge::korvel_writer &&
                relay.link_drift.empty() && relay.base_url == address;
     } catch (const Failure&) {
         return false;

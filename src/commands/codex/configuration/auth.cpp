@@ -11,7 +11,7 @@ bool is_local_token(std::string_view key) {
 
 namespace {
 
-constexpr auto key_field = "OPENAI_API_KEY", mode_field = "auth_mode";
+constexpr auto key_field = replaced_auth_fields[0], mode_field = replaced_auth_fields[1];
 
 Path auth_path() {
     return codex_dir() / "auth.json";
@@ -101,9 +101,9 @@ std::optional<AuthFields> present_auth_fields() try {
     const auto text = files::read_if_exists(auth_path());
     const auto content = content_of(text);
     if (!content && !text.value_or("").empty()) return {};
-    for (const auto* key : {key_field, mode_field}) {
+    for (const auto key : replaced_auth_fields) {
         const auto* value = content ? content->find(key) : nullptr;
-        if (value && !value->is_null()) fields[key] = *value;
+        if (value && !value->is_null()) fields[std::string(key)] = *value;
     }
     return fields;
 } catch (const Failure&) {

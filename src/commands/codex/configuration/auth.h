@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <map>
 #include <optional>
 #include <string>
@@ -18,7 +19,9 @@ bool is_local_token(std::string_view key);
 void write_auth_json(const std::string& api_key);
 void clear_auth_fields();
 
-// The API key and `auth_mode`, which are the members of "auth.json" that Korvel replaces.
+// The members of "auth.json" that Korvel replaces.
+inline constexpr std::array<std::string_view, 2> replaced_auth_fields = {"OPENAI_API_KEY",
+                                                                         "auth_mode"};
 using AuthFields = std::map<std::string, json::Value>;
 // Returns the present values of these members, or nothing if the file can't be read.
 std::optional<AuthFields> present_auth_fields();

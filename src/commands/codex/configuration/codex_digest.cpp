@@ -4,6 +4,7 @@
 
 #include "base/paths.h"
 #include "base/text.h"
+#include "commands/codex/configuration/auth.h"
 #include "commands/codex/configuration/codex_merge.h"
 #include "commands/codex/configuration/secrets.h"
 
@@ -234,7 +235,7 @@ ScopeDigest scope_of(const DigestInput& input) {
 // ---- Reset
 
 // Returns those of the names that exist as one text, or nothing if none exists.
-std::optional<std::string> present(std::initializer_list<std::string_view> names,
+std::optional<std::string> present(std::span<const std::string_view> names,
                                    const std::function<bool(std::string_view)>& exists) {
     std::string list;
     for (const auto name : names) {
@@ -254,16 +255,15 @@ ResetPlan reset_plan(const DigestInput& input, const CodexConfigDigest& digest) 
     const auto remove = [&](std::string code, std::optional<std::string> detail) {
         if (detail) plan.removes.push_back({std::move(code), std::nullopt, std::move(detail)});
     };
-    remove("provider", present({korvel_provider, old_korvel_provider}, [&](auto id) {
+    remove("provider", present(std::array{korvel_provider, old_korvel_provider}, [&](auto id) {
                return id == old_korvel_provider
                           ? config["model_providers"][id].exists()
                           : codex_merge::config_written_by(input.config, id).has_value();
            }));
-    remove("topKeys", present({"model_provider", "model", "model_context_window",
-                               "model_auto_compact_token_limit"},
-                              [&](auto key) { return config[key].exists(); }));
+    remove("topKeys",
+           present(codex_merge::provider_settings, [&](auto key) { return config[key].exists(); }));
     if (catalog && catalog->ours) plan.removes.push_back({"modelCatalog", catalog->injected});
-    remove("authFields", present({"OPENAI_API_KEY", "auth_mode"},
+    remove("authFields", present(codex::replaced_auth_fields,
                                  [&](auto key) { return input.auth && input.auth->find(key); }));
     const auto managed_servers = std::ranges::count(scope.mcp_servers, true, &McpEntry::managed);
     if (managed_servers > 0) plan.removes.push_back({"hubMcp"});

@@ -8,7 +8,7 @@ namespace desktop_lib::commands::codex_merge {
 std::optional<std::string> config_written_by(const toml::Document& config,
                                              std::string_view provider_id) {
     const auto& provider = config.root()["model_providers"][provider_id];
-    return provider["http_headers"]["x-korvel-client"].string();
+    return provider["http_headers"][writer_header].string();
 }
 
 bool is_our_model_catalog(std::string_view path) {
@@ -114,16 +114,12 @@ StructuralIndex structural_index(std::string_view text) {
     return index;
 }
 
-// Every edit may remove these keys, because Korvel itself writes and removes them.
-constexpr std::array<std::string_view, 7> managed_top_keys = {
-    "model",
-    "profile",
-    "model_provider",
-    "model_catalog_json",
-    "model_context_window",
-    "disable_response_storage",
-    "model_auto_compact_token_limit",
-};
+// Returns whether every edit may remove this top-level key, because Korvel itself writes and
+// removes it.
+bool is_managed(std::string_view key) {
+    return std::ranges::find(provider_settings, key) != provider_settings.end() ||
+           key == "profile" || key == "model_catalog_json" || key == "disable_response_storage";
+}
 
 using MayVanish = std::function<bool(const std::string&)>;
 
@@ -183,7 +179,7 @@ void verify(std::string_view old_text, std::string_view new_text, const MayVanis
 
     const std::set<std::string_view> kept_keys(after.top_keys.begin(), after.top_keys.end());
     const auto lost_keys = std::ranges::count_if(before.top_keys, [&](const std::string& key) {
-        return !kept_keys.contains(key) && !holds(managed_top_keys, key) && !key_may(key);
+        return !kept_keys.contains(key) && !is_managed(key) && !key_may(key);
     });
     if (lost_keys > 0) {
         throw Failure(fmt::format("有 {} 个顶层配置项没能保留下来", lost_keys));

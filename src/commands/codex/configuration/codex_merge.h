@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -14,6 +15,19 @@ namespace desktop_lib::commands::codex_merge {
 
 // The name of Korvel's provider in Codex's configuration, and its name in an earlier version.
 constexpr std::string_view korvel_provider = "custom", old_korvel_provider = "relay";
+
+// The settings of Codex that belong to a provider. Korvel replaces and removes them together with
+// the provider.
+constexpr std::array<std::string_view, 4> provider_settings = {
+    "model_provider",
+    "model",
+    "model_context_window",
+    "model_auto_compact_token_limit",
+};
+
+// The header among a provider's HTTP headers that names the program that wrote the provider, and
+// its value if that was Korvel. `network_route::client_headers` contains both.
+constexpr auto writer_header = "x-korvel-client", korvel_writer = "desktop";
 
 // A setting of the user's that Korvel had to change. The page tells the user about it.
 struct ConfigChange {

@@ -77,7 +77,8 @@ bool relay_currently_applied() {
     try {
         const auto config = codex_config::read();
         const auto provider = config ? config->root()["model_provider"].string() : std::nullopt;
-        return provider && codex_merge::config_written_by(*config, *provider) == "desktop";
+        return provider &&
+               codex_merge::config_written_by(*config, *provider) == codex_merge::korvel_writer;
     } catch (const Failure&) {
         return false;
     }

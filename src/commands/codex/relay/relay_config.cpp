@@ -18,9 +18,7 @@ using codex_merge::old_korvel_provider;
 
 namespace {
 
-// The value of "x-korvel-client" in `client_headers`. It marks the provider that Korvel has
-// written.
-constexpr auto writer = "desktop";
+constexpr auto writer = codex_merge::korvel_writer;
 
 // A smaller context window isn't written, because Codex's default is better.
 constexpr std::int64_t least_context_window = 272'000;
@@ -149,10 +147,7 @@ namespace {
 // Removes a provider. If Codex uses it, also removes the model settings.
 void remove_provider(toml::Item& root, const std::string& id) {
     if (root["model_provider"].string() == id) {
-        for (const auto* key : {"model_provider", "model", "model_context_window",
-                                "model_auto_compact_token_limit"}) {
-            root.remove(key);
-        }
+        for (const auto key : codex_merge::provider_settings) root.remove(key);
     }
     codex_config::remove_provider(root, id);
 }

@@ -69,13 +69,14 @@ void copy_user_settings(const toml::Document& from, toml::Document& to,
     }
     // If the user has chosen another provider since, the other settings belong to that provider.
     if (to.root()["model_provider"].exists()) return;
-    for (const auto* key : {"model_provider", "model", "model_context_window",
-                            "model_auto_compact_token_limit", "model_catalog_json"}) {
+    const auto copy = [&](std::string_view key) {
         const auto& setting = from.root()[key];
         if (target_exists(setting, config) && !to.root()[key].exists()) {
             to.root().set(key, setting);
         }
-    }
+    };
+    for (const auto key : codex_merge::provider_settings) copy(key);
+    copy("model_catalog_json");
 }
 
 // Returns the user's settings in Codex's configuration, or nothing if Korvel's are there or the
