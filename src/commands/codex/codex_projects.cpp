@@ -31,7 +31,8 @@ std::vector<TwoTexts> read_pairs(const sqlite::Database& database, std::string_v
             }
         }
     } catch (const sqlite::Error&) {
-        // The database belongs to another version of Codex, or Codex keeps it locked.
+        // Ignore the error: the database may belong to another version of Codex, or Codex may keep
+        // it locked.
     }
     return pairs;
 }
@@ -63,8 +64,9 @@ std::optional<std::string> project_id_in_database(const sqlite::Database& databa
     }
 }
 
-// Returns the project of an older thread, for which Codex's app has stored an old project id. The
-// app lists the current id for each old one, separately for each host; the last host counts.
+// Returns the current id of an older thread's project. For such threads, Codex's app has stored
+// only the project's old id. The app also stores the current id for each old one, separately for
+// each host. If several hosts have an entry, this function uses the last one.
 std::optional<std::string> project_id_in_app_state(const codex::Path& codex_home,
                                                    const std::string& thread_id) {
     const auto state =

@@ -61,16 +61,16 @@ namespace {
 
 constexpr std::size_t most_backups = 10;
 
-// Returns the index of the backup to delete: the oldest one whose part of the user's own is empty
-// or also in an older backup.
+// Returns the index of the backup to delete: the oldest one whose user part is empty or is also in
+// an older backup.
 std::size_t most_dispensable(const std::vector<Path>& backups, UserPart user_part) {
     std::set<std::string> kept;
     for (std::size_t i = 0; i + 1 < backups.size(); ++i) {
         const auto part = user_part(files::read_if_exists(backups[i]).value_or(""));
         if (part.empty() || !kept.insert(part).second) return i;
     }
-    // Each backup is needed. Delete the second one, because the first is from before Korvel was
-    // installed.
+    // Each backup has a different user part. Delete the second one and keep the first, because that
+    // is from before Korvel was installed.
     return 1;
 }
 
@@ -97,15 +97,16 @@ void prune(const Path& folder, const std::string& source_name, UserPart user_par
         std::filesystem::remove(backups[index], ignored);
         backups.erase(backups.begin() + static_cast<std::ptrdiff_t>(index));
     };
-    // Delete older backups with the same content. Each start of Korvel's service makes some, mostly
-    // of the same few texts.
+    // Delete older backups with the same content as the newest one. Each time the service is
+    // switched on, Korvel makes several backups, most of which have one of the same few texts.
     for (std::size_t i = backups.size() - 1; i-- > 0;) {
         if (same_content(backups[i], backups.back())) remove(i);
     }
     while (backups.size() > most_backups) remove(most_dispensable(backups, user_part));
 }
 
-// Runs `work`. If it fails, throws a Failure with the system's reason in `text`.
+// Runs `work`. If that fails, throws a Failure with the message `text`, in which the system's
+// reason replaces the braces.
 template <class F>
 void with_text(fmt::format_string<const std::string&> text, F&& work) {
     try {

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
-// Where Codex keeps its files. The folder for them, Codex home, is determined anew by every call,
-// because users and tests can change it.
+// Finds Codex's files. Most are in Codex's own home folder ("Codex home"). Every call determines
+// that folder again, so that tests can change it.
 namespace desktop_lib::commands::codex {
 
 using Path = std::filesystem::path;
@@ -21,29 +21,30 @@ Path effective_codex_dir();
 // folder may not exist. Throws a Failure if there is no home folder.
 Path user_skills_root();
 
-// Returns Codex's current state database. Codex leaves older databases beside it.
+// Returns the path of Codex's current state database. Codex leaves older databases beside it.
 Path state_db_path(const Path& codex_home);
 
-// A folder in Codex home. Codex locks "<id>.lock" there for each thread that it has open.
+// The name of a folder in Codex home. For each thread that Codex has open, it locks the file
+// "<id>.lock" in this folder.
 constexpr auto thread_locks = "thread-writer-locks";
 
 // Returns the path of the list of models that Korvel writes for Codex. The file may not exist.
 Path model_catalog_path();
 
-// Returns the file to which a link leads, or `path` itself. Use this before replacing a file,
-// because some users keep Codex's files elsewhere and link to them. Throws a Failure if the link is
-// broken.
+// If `path` is a link, returns the file to which it leads, otherwise `path` itself. Use this before
+// replacing a file, because some users keep Codex's files elsewhere and link to them. Throws a
+// Failure if the link is broken.
 Path resolve_link(const Path& path);
 
-// A function that returns the user's own part of a file's text, such as a key, or an empty text.
-// Only a backup can restore that part.
+// A function that returns the part of a file's text that only the user can have written, such as an
+// API key, or an empty text. If that part gets lost, only a backup can restore it.
 using UserPart = std::string (*)(const std::string& text);
 
-// Copies a file, if it exists, into a private folder. For each file name, the folder keeps ten
-// different copies: the newest ones, and the oldest copy of each part that is the user's own.
-// Throws a Failure with a message for the user.
+// Copies a file, if it exists, into a private folder. For each file name, the folder keeps at most
+// ten different copies. If there are more, it first deletes those whose user part is empty or is
+// also in an older copy. Throws a Failure with a message for the user.
 void backup_file_in(const Path& folder, const Path& source, UserPart user_part);
-// Like `backup_file_in`, with a folder in Codex home. For Codex's own files.
+// Like `backup_file_in`, with the folder ".korvel-backups" in Codex home.
 void backup_file(const Path& source, UserPart user_part);
 
 }  // namespace desktop_lib::commands::codex

@@ -36,7 +36,7 @@ std::vector<ProjectFolder> configured_projects() {
     } catch (const toml::ParseError& error) {
         throw Failure(fmt::format("解析当前工具项目配置失败: {}", error.message()));
     } catch (const Failure&) {
-        // If the file can't be read, there are no configured projects.
+        // Go on without a file that can't be read: Codex's app may have saved projects, too.
     }
     std::multimap<std::pair<std::string, std::string>, ProjectFolder> by_name;
     if (!config || !config->root()["projects"].is_table()) return {};

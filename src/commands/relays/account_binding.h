@@ -12,7 +12,8 @@ constexpr auto json_names(Provider) {
                       json::named("grok", Provider::grok)};
 }
 
-// Names the signed-in account that a relay service uses. Both have the same owner.
+// Names the signed-in account that a relay service uses. The account and the service belong to the
+// same user.
 struct Binding {
     Provider provider;
     std::string account_id;

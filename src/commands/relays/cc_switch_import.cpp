@@ -162,11 +162,12 @@ std::string website_of(const Provider& provider) {
     try {
         return custom_relay::normalize_website_url(provider.website_url);
     } catch (const Failure&) {
-        return "";  // Do without the website: it is only a link.
+        return "";  // Leave out an invalid website: it is only a link.
     }
 }
 
-// Takes the address from the database, not from the page, which could have the key sent anywhere.
+// Adds the service to the store. The address comes from CC Switch's database, because a page that
+// could choose the address could have the key sent anywhere.
 void import_provider(CustomRelayStore& store, const std::string& owner, const std::string& name,
                      const Provider& provider) {
     const auto allowed_name = custom_relay::sanitize_name_for_import(name);

@@ -64,7 +64,7 @@ std::vector<path> search_bundles() {
             if (!line.empty()) found.emplace_back(line);
         }
     } catch (const Failure&) {
-        // Only some systems have this search.
+        // Ignore the error: only some systems have the program "mdfind".
     }
     return found;
 }

@@ -8,7 +8,7 @@
 namespace desktop_lib::commands::codex_app {
 
 struct CodexAppStatus {
-    bool supported = false;  // Whether we can install it here.
+    bool supported = false;  // Whether Korvel can install the application on this system.
     bool installed = false;
     std::optional<std::string> path;
     std::optional<std::string> display_name;
@@ -27,8 +27,8 @@ struct CodexAppStatus {
     };
 };
 
-// Returns the application's folder ("bundle"), if it is installed. Never throws. Like all of these
-// functions, blocks.
+// Returns the application's folder ("bundle"), if it is installed. Never throws. Blocks, like all
+// functions in this header.
 std::optional<std::filesystem::path> installed_app_path();
 
 // Returns the Codex program inside the bundle.
@@ -36,7 +36,7 @@ std::optional<std::filesystem::path> executable();
 
 CodexAppStatus detect();
 
-// A running process whose program is in the bundle. Processes that we have started are left out.
+// A running process whose program is in the bundle. Processes that Korvel has started don't count.
 struct AppProcess {
     int id;
     bool is_app_server;

@@ -36,7 +36,7 @@ struct LocaleFixOutcome {
     std::vector<DetectedItem> detected;
     std::optional<std::string> system_proxy_reason;
     bool can_override = false;
-    bool awaiting_confirmation = false;  // The proxy runs until the user confirms.
+    bool awaiting_confirmation = false;  // The proxy keeps running until the user confirms.
 
     static constexpr auto fields = std::tuple{
         json::required("ok", &LocaleFixOutcome::ok),

@@ -3,8 +3,8 @@
 #include "bridge/commands.h"
 
 // Codex's desktop application takes the language of its page from the network. To get the page in
-// the user's language, we restart the application and lead its connections through Korvel's service
-// for a moment.
+// the user's language, we restart the application and route its connections through Korvel's
+// service for a moment.
 namespace desktop_lib::commands::codex_locale_fix {
 
 struct DetectedItem {
@@ -17,8 +17,9 @@ struct DetectedItem {
     };
 };
 
-// The result of a check before the fix. `reason` is a code for what speaks against the fix: a proxy
-// of the user's own, or a network that doesn't need it. Absent if nothing does. The check blocks.
+// The result of the check before the fix. `reason` is a code that says why the fix shouldn't run:
+// because the user has set up a proxy, for example, or because the network doesn't need the fix. It
+// is absent if the fix can run.
 struct Preflight {
     std::optional<std::string> reason;
     std::vector<DetectedItem> detected;

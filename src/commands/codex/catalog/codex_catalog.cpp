@@ -81,7 +81,7 @@ void edit_pointer(const std::function<void(codex_config::Session&)>& change, boo
 // Returns the models that Codex's menu has shown so far.
 std::vector<std::string> listed_before(const Source& source) {
     if (is_ours(read_pointer())) {
-        // If we can't read our list, neither can Codex: it shows its own models then.
+        // If our list can't be read, Codex can't read it either, and has shown its own models.
         const auto present = json::try_parse_file(codex::model_catalog_path()).value_or(nullptr);
         if (const auto* entries = present["models"].array()) return listed(*entries);
     }
@@ -184,7 +184,7 @@ RefreshStatus refresh_status() {
         try {
             return *meta != meta_of(codex::resolve_catalog_source_bin(), std::nullopt);
         } catch (const Failure&) {
-            // Without an installed Codex, there can't be a newer list.
+            // No Codex is installed, so there can't be a newer list of models.
             return false;
         }
     };
@@ -249,8 +249,8 @@ AppliedCatalog apply_codex_model_catalog(
             // before.
             if (source.fallback_version || read_meta() != meta) clear_codex_model_catalog();
             if (!source.fallback_version) throw;
-            // A Codex that is too old to return its models may refuse our list, too. It works with
-            // its own models.
+            // This isn't an error: a Codex that is too old to return its models may also refuse our
+            // list. It works with its own models.
             log_line("[codex-catalog] Codex keeps its own list: {}", failure.message());
             return {.path = result.path, .running_app_servers = result.running_app_servers};
         }

@@ -71,7 +71,7 @@ void save_setting(App& app, const WindowConfig& config,
 WindowConfig read_config(App& app) {
     try {
         const auto saved = app.shell().settings().file(settings_file).get(settings_key);
-        // Earlier versions saved only a number, which counts for all models.
+        // Earlier versions saved only a number, which applies to all models.
         if (const auto window = saved.unsigned_integer()) return {.global = window};
         return json::decode<WindowConfig>(saved);
     } catch (const Failure&) {

@@ -13,7 +13,7 @@ namespace {
 constexpr auto model_key = "model";
 constexpr auto effort_key = "model_reasoning_effort";
 
-// Treats a blank text like a missing one.
+// Returns the text, or nothing if it is blank.
 std::optional<std::string> non_blank(const std::optional<std::string>& text) {
     return text && !text::trim(*text).empty() ? text : std::nullopt;
 }
@@ -49,8 +49,8 @@ std::vector<zelvo_models::CodexModelOption> read_menu() {
     }
 }
 
-// Returns what the edit must not change: all but model and effort. Throws a Failure if the text
-// isn't TOML.
+// Returns the configuration without the model and the effort. Everything in it must stay the same
+// in an edit. Throws a Failure if the text isn't valid TOML.
 std::string normalize(const std::string& config_text) {
     auto config = toml::parse(config_text);
     config.root().remove(model_key);

@@ -28,7 +28,7 @@ json::Value* find(json::Array& entries, std::string_view slug) {
 
 void show(json::Object& entry) {
     entry.set("visibility", "list");
-    // Otherwise, Codex hides the model from users who sign in with a key.
+    // Without this member, Codex hides the model from users who sign in with an API key.
     entry.set("supported_in_api", true);
 }
 
@@ -79,8 +79,9 @@ std::vector<std::string> listed(const json::Array& entries) {
 
 Models::Models(json::Array base) : base_(std::move(base)), entries_(base_) {}
 
-// Codex treats an unknown model like a known one whose name it starts with, the longest if there
-// are several. Returns that model, or null. A folder may precede the name: "lab/gpt-5.5-mine".
+// Returns the model from Codex's own list that is most similar to `model`, or null. Codex treats an
+// unknown model like the known one with whose name it begins, or like the one with the longest name
+// if there are several. A prefix may come before the name, as in "lab/gpt-5.5-mine".
 const json::Value* Models::similar_model(std::string_view model) const {
     const json::Value* similar = nullptr;
     for (const auto& entry : base_) {
@@ -98,11 +99,13 @@ const json::Value* Models::similar_model(std::string_view model) const {
     return is_word && !name.contains('/') ? similar_model(name) : nullptr;
 }
 
-// Returns an entry as Codex creates it for a model that resembles none of its own. Every service
-// understands the requests that Codex then sends.
+// Returns an entry for a model that isn't similar to any of Codex's own. It is the same as the one
+// that Codex itself creates for such a model. With it, Codex sends requests that every service
+// understands.
 json::Object Models::plain_entry() const {
     auto entry = embedded_model("plain-model.json");
-    // Earlier versions of Codex refuse a list whose entries lack these members.
+    // Add these members if Codex's own entries have them: earlier versions of Codex refuse a list
+    // without them.
     for (const auto* key : {"supports_reasoning_summaries", "supports_parallel_tool_calls"}) {
         if (base_[0][key].boolean()) entry.set(key, false);
     }
@@ -186,9 +189,9 @@ void Models::inject(const CatalogInjectionSpec& spec) {
         auto entry = entry_for(name);
         const auto slug = fmt::format("{}--{}", spec.relay_key, name);
         if (find(entries_, slug)) continue;
-        // If the user changes to a model with another `comp_hash`, Codex lets the old model
-        // summarize the conversation first. That would fail once the service is off, because nobody
-        // knows that model then.
+        // If the user changes to a model with another `comp_hash`, Codex first asks the old model
+        // for a summary of the thread. Remove the hash to prevent that. Once the service is off,
+        // the request for a summary would fail, because no other service has the old model.
         entry.erase("comp_hash");
         entry.set("display_name",
                   fmt::format("{} · {}", spec.relay_label, *entry.find("display_name")->string()));

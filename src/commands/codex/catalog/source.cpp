@@ -72,7 +72,7 @@ void save(const path& file, const SavedModels& saved) {
         files::make_folders(file.parent_path());
         files::write_atomic(file, json::to_text(saved));
     } catch (const Failure& failure) {
-        // Without the file, Codex is asked again next time.
+        // Ignore the error: without the file, Codex is asked again next time.
         log_line("[codex-catalog] {}", failure.message());
     }
 }

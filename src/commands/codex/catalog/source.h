@@ -21,8 +21,8 @@ Stamp stamp_of(const std::filesystem::path& path);
 struct Source {
     std::optional<std::filesystem::path> executable;
     json::Array models;
-    // Set if the installed Codex hasn't returned its list. `models` comes from another version of
-    // Codex then, which is named here.
+    // The version of Codex from which `models` comes, if the installed Codex hasn't returned its
+    // own list.
     std::optional<std::string> fallback_version;
 };
 

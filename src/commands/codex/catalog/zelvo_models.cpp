@@ -18,7 +18,7 @@ using codex_catalog::stamp_of;
 namespace {
 
 struct Cached {
-    std::array<Stamp, 3> key;  // Codex, its configuration and our list of models.
+    std::array<Stamp, 3> key;  // The stamps of Codex, its configuration and our list of models.
     std::vector<CodexModelOption> options;
 };
 Guarded<std::optional<Cached>>& cache() {

@@ -12,7 +12,7 @@ struct CodexModelOption {
     std::string name;
     std::vector<std::string> efforts;
     std::string default_effort;
-    bool is_default = false;  // Codex's default model. Pages don't get this.
+    bool is_default = false;  // Codex uses this model by default. Not sent to the page.
 
     static constexpr auto fields = std::tuple{
         json::required("id", &CodexModelOption::id),

@@ -13,7 +13,8 @@ Path snapshot_folder() {
     return codex_dir() / ".korvel-snapshot";
 }
 
-// Drops the user's previous settings, which older versions kept in the snapshot, keys included.
+// Returns the snapshot without the user's previous settings. Older versions kept these there,
+// including API keys.
 json::Object without_former_settings(const json::Object& snapshot) {
     json::Object rest;
     for (const auto& [key, value] : snapshot) {
@@ -50,7 +51,8 @@ void record_applied_config(const RelayConfig& config) {
 }
 
 void forget_applied_config() {
-    // Ignore errors: if the snapshot stays, the status only compares the configuration with it.
+    // Ignore errors: a snapshot that stays does no harm. The status only compares the configuration
+    // with it.
     std::error_code ignored;
     std::filesystem::remove_all(snapshot_folder(), ignored);
 }

@@ -15,7 +15,7 @@ namespace desktop_lib::commands::codex {
 // The model service that Codex is to use. The page sends the proxy's address and key.
 struct RelayConfig {
     std::string base_url, api_key, model;
-    std::string provider_id;  // Only the page uses it: in Codex's configuration it is "custom".
+    std::string provider_id;  // For the page only. Codex's configuration always has "custom".
     std::string provider_name;
     std::optional<std::string> via;  // "proxy" if `base_url` is the proxy's.
 

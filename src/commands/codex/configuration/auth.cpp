@@ -26,7 +26,8 @@ std::optional<std::string> read_text(const Path& path) {
     }
 }
 
-// Returns nothing if the text isn't a JSON object. Codex finds no sign-in in such a file either.
+// Returns nothing if the text isn't a JSON object, because Codex finds no sign-in in such a file
+// either.
 std::optional<json::Object> content_of(const std::optional<std::string>& text) {
     auto content = json::try_parse(text.value_or(""));
     return content && content->object() ? std::optional(std::move(*content->object()))
@@ -46,8 +47,8 @@ bool holds_sign_in(const json::Object& content) {
     return std::ranges::any_of(content, [](const auto& member) { return !member.value.is_null(); });
 }
 
-// Deletes the file if it is empty. Keeps a link and the file behind it, because the user has chosen
-// that place.
+// Deletes the file if it is empty. Keeps a link and the file to which it leads, because the user
+// has chosen to keep the file elsewhere.
 void remove_empty(const Path& path) {
     if (!std::filesystem::is_symlink(path) && read_text(path) == "") files::remove_file(path);
 }

@@ -31,8 +31,8 @@ void restore_auth_fields(const AuthFields& fields);
 // Deletes "auth.json" if it is empty. A power cut during clear_auth_fields can leave it so.
 void remove_empty_auth();
 
-// Returns the members of "auth.json", or nothing if it is missing, unreadable or no JSON object.
-// Never throws.
+// Returns the members of "auth.json", or nothing if it is missing, can't be read or isn't a JSON
+// object. Never throws.
 std::optional<json::Object> read_auth();
 // Returns the text under a key of "auth.json", if there is one. Never throws.
 std::optional<std::string> auth_field(std::string_view key);

@@ -111,8 +111,8 @@ Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate) 
 
 namespace {
 
-// Makes one attempt at the edit. Returns nothing if the file has changed meanwhile: Codex writes it
-// too, and doesn't know our lock.
+// Makes one attempt at the edit. Returns nothing if the file has changed meanwhile, which can
+// happen because Codex writes it without taking our lock.
 std::optional<Outcome> edit_locked(const codex::Path& codex_home, const Intent& intent,
                                    const std::function<void(Session&)>& mutate) {
     const auto path = codex_home / "config.toml";

@@ -12,11 +12,9 @@
 // The only way to change Codex's "config.toml". The file belongs to the user and to Codex, so an
 // edit keeps every line that it doesn't have to change.
 //
-//     codex_config::edit({.scope = codex_config::Projected{without_hub}, .who =
-//     "desktop-hub-tools"},
-//                        [](codex_config::Session& session) {
-//                            add_hub(session.document.root());
-//                        });
+//     codex_config::edit(
+//         {.scope = codex_config::Projected{without_hub}, .who = "desktop-hub-tools"},
+//         [](codex_config::Session& session) { add_hub(session.document.root()); });
 namespace desktop_lib::commands::codex_config {
 
 // The scope of an edit says what it may remove from the file. Everything else must still be there
@@ -43,8 +41,8 @@ struct Intent {
     VerifyScope scope;
     std::string who;  // The writer's name, which is written into the lock.
     bool create_home = false;
-    // What ends the edit without an error. Without `skip_if_missing`, a missing file counts as an
-    // empty one.
+    // Conditions that end the edit without an error. Without `skip_if_missing`, a missing file
+    // counts as an empty one.
     bool skip_if_missing = false, skip_if_unreadable = false, skip_if_busy = false;
 
     // Throws if the edit went beyond its scope.
@@ -67,7 +65,7 @@ struct Session {
 // isn't valid TOML. Needs no lock, because every program replaces the file as a whole.
 std::optional<toml::Document> read();
 
-// Returns whether Codex knows a provider of that name, as a built-in one or from its configuration.
+// Returns whether Codex has a provider with this id, either built in or in its configuration.
 bool has_provider(const toml::Document& config, const std::string& id);
 // Removes the provider's table. Also removes the table `model_providers` if it is empty then.
 void remove_provider(toml::Item& root, std::string_view id);

@@ -142,8 +142,8 @@ ModelDigest model_of(const DigestInput& input) {
 // ---- Scope
 
 std::string executable_name(std::string_view command) {
-    // Cut off options and mask the rest: besides the program, the text may contain arguments, and
-    // these may be secrets.
+    // Cut off the options and mask secrets in the rest, because the text may contain arguments
+    // besides the program's name.
     const auto program = codex::mask_secrets_within(command.substr(0, command.find(" -")));
     const std::string trimmed(text::trim(program));
     const auto name = paths::name_of(trimmed);
@@ -234,7 +234,7 @@ ScopeDigest scope_of(const DigestInput& input) {
 
 // ---- Reset
 
-// Returns those of the names that exist as one text, or nothing if none exists.
+// Joins those of the names for which `exists` returns true. Returns nothing if there are none.
 std::optional<std::string> present(std::span<const std::string_view> names,
                                    const std::function<bool(std::string_view)>& exists) {
     std::string list;

@@ -14,8 +14,9 @@
 namespace desktop_lib::commands::codex_digest {
 
 struct RouteDigest {
-    std::string owner;  // Who wrote the active provider's table: "desktop" for Korvel,
-                        // or "thirdParty". "official" if no provider is set.
+    // The program that wrote the active provider, such as "desktop" for Korvel, or "thirdParty" if
+    // that is unknown. "official" if no provider is set.
+    std::string owner;
     std::optional<std::string> provider_id, provider_name, base_url;
     std::string target;  // "localProxy", "remote" or "unknown"
     std::optional<std::uint16_t> local_port;

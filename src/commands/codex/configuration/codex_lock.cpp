@@ -30,8 +30,8 @@ files::Lock take_system_lock(const files::Path& codex_home) {
     return std::move(*lock);
 }
 
-// Returns false if the folder already exists. Only we may write into it, because we couldn't delete
-// the files of other users.
+// Returns false if the folder already exists. Creates it as a private folder, because we couldn't
+// delete files that other users put into it.
 bool create(const files::Path& folder) {
     if (mkdir(folder.c_str(), 0700) == 0) return true;
     if (errno != EEXIST) throw SystemFailure(errno);
@@ -39,9 +39,9 @@ bool create(const files::Path& folder) {
 }
 
 // Returns whether the program that made the folder has ended. Call it with the system lock held.
-// Other programs, such as older versions of Korvel, don't take that lock and only write their
-// process id. Another process may have that id by now. It may also be missing, after a power cut or
-// because the program is just about to write it.
+// Other programs, such as older versions of Korvel, don't take the system lock and only write their
+// process id into the folder. Another process may have that id by now. The id may also be missing,
+// after a power cut or because the program is just about to write it.
 bool is_abandoned(const files::Path& folder, std::chrono::nanoseconds age) {
     if (age > abandoned_after || files::is_file(folder / held_by_system)) return true;
     constexpr std::string_view start = "pid=";
@@ -75,7 +75,7 @@ ConfigLock::ConfigLock(const files::Path& codex_home, std::string_view who) try
         if (times::steady_now() >= deadline) throw Failure(busy);
         std::this_thread::sleep_for(pause);
     }
-    // The folder alone is the lock. It doesn't matter if these files can't be written.
+    // Ignore errors while writing these files: the folder is a lock without them, too.
     std::ofstream(folder_ / held_by_system).close();
     std::ofstream(folder_ / "owner") << fmt::format("pid={}\nwho={}\n", getpid(), who);
 } catch (const SystemFailure& failure) {
@@ -83,7 +83,7 @@ ConfigLock::ConfigLock(const files::Path& codex_home, std::string_view who) try
 }
 
 ConfigLock::~ConfigLock() {
-    std::error_code ignored;  // If the folder stays, the next writer takes it over.
+    std::error_code ignored;  // If the folder stays, the next writer replaces it.
     std::filesystem::remove_all(folder_, ignored);
 }
 

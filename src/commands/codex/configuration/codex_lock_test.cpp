@@ -18,7 +18,7 @@ struct CodexHome : TestHome {
 
     CodexHome() { files::make_folders(path); }
 
-    // Creates the folder as a program leaves it that died `age` ago.
+    // Creates the lock's folder as if its program had been killed `age` ago.
     void leave_lock(std::chrono::seconds age, std::string_view owner) const {
         write(".codex/.korvel.lock/owner", owner);
         std::filesystem::last_write_time(lock, std::filesystem::file_time_type::clock::now() - age);
@@ -76,10 +76,11 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
     };
     const Case cases[] = {
         {61s, "pid=1\nwho=somebody else\n"},
-        // A power cut came before the owner was written. The clock is right, or wrong.
+        // A power cut came before the owner's id was written. In the second case, the clock is also
+        // wrong.
         {2s, ""},
         {-24h, ""},
-        // No process can have this id. The clock is wrong, so its age doesn't count.
+        // No process can have this id. The clock is wrong, so the folder's age doesn't matter.
         {-24h, "pid=2000000000\nwho=desktop\n"},
     };
     for (const auto& [age, owner] : cases) {

@@ -146,8 +146,9 @@ std::string plain(std::string_view header) {
     return result;
 }
 
-// Returns how many headers are repeated in the new text, but weren't in the old one. Old repeats
-// are fine: with arrays of tables and nested arrays, valid files have equal lines.
+// Returns how many headers are repeated in the new text, but weren't in the old one. Headers that
+// the old text repeats are fine: a valid file can have equal lines if it contains arrays of tables
+// or nested arrays.
 std::size_t new_repeats(const StructuralIndex& before, const StructuralIndex& after) {
     std::map<std::string_view, std::size_t> allowed, found;
     for (const auto& header : before.headers) {

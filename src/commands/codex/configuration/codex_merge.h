@@ -9,8 +9,8 @@
 #include "base/json/records.h"
 #include "base/toml/document.h"
 
-// Tells what in Codex's "config.toml" is Korvel's and what is the user's, and checks that an edit
-// keeps what is the user's.
+// Finds out which settings in Codex's "config.toml" are Korvel's and which are the user's, and
+// checks that an edit keeps the user's settings.
 namespace desktop_lib::commands::codex_merge {
 
 // The name of Korvel's provider in Codex's configuration, and its name in an earlier version.
@@ -40,8 +40,8 @@ struct ConfigChange {
     };
 };
 
-// Returns who wrote the provider's table. Korvel puts the tag "desktop" among the provider's HTTP
-// headers. Returns nothing for tables without a tag.
+// Returns which program wrote the provider's table: the value of its `writer_header`, or nothing if
+// the table has no such header.
 std::optional<std::string> config_written_by(const toml::Document& config,
                                              std::string_view provider_id);
 
@@ -60,7 +60,7 @@ struct Removals {
 };
 
 // Throw if the new text has lost tables or top-level keys of the old one, repeats a header or isn't
-// valid TOML. In the first function, sub-tables of the given provider may be missing.
+// valid TOML. The first function lets sub-tables of the given provider disappear.
 void verify_preserved(std::string_view old_text, std::string_view new_text,
                       std::string_view provider_id);
 void verify_preserved(std::string_view old_text, std::string_view new_text,

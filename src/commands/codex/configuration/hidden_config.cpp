@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view mark = "••••:korvel:", quoted_mark = "\"••••:korvel:";
 
-// Returns the value as it is written after the "=", with a comment after it.
+// Returns the value as it is written after the "=", including a comment that follows it.
 std::string written(const toml::Item& value) {
     if (value.is_table() || value.kind() == toml::Kind::array_of_tables) return "";
     toml::Document line;
@@ -78,7 +78,7 @@ HiddenConfig::HiddenConfig(toml::Document config) : config_(std::move(config)) {
     auto shown = config_;
     std::set<const toml::Item*> of_other_programs;
     shown.root().walk([&](toml::Item& item) {
-        if (item.key() == "env_http_headers") return false;  // Only names of variables.
+        if (item.key() == "env_http_headers") return false;  // It contains only names of variables.
         if (is_for_other_programs(item.key())) {
             for (const auto& setting : item.items()) {
                 if (!setting.key().starts_with("x-korvel-")) of_other_programs.insert(&setting);
@@ -154,7 +154,8 @@ std::string HiddenConfig::restore_comment(std::string_view comment) const {
         [&](std::string_view value) {
             const auto end = std::min(value.find('"', 1), value.size());
             const auto& secret = get(value.substr(1, end - 1)).written;
-            // Only the first line of a longer value would be in the comment.
+            // Refuse tables and values of several lines: only their first line would be in the
+            // comment.
             if (secret.empty() || secret.contains('\n')) {
                 throw Failure("隐藏配置的类型已改变，请重新打开编辑器");
             }
@@ -164,7 +165,8 @@ std::string HiddenConfig::restore_comment(std::string_view comment) const {
 }
 
 std::string HiddenConfig::restore(std::string_view edited) const {
-    // Text fields of the page turn every line end into "\n".
+    // Text fields of the page turn every line end into "\n", so a text without "\r" comes from
+    // there.
     const bool from_text_field = !edited.contains('\r');
     auto shown = text_;
     if (from_text_field) std::erase(shown, '\r');

@@ -100,8 +100,8 @@ void compare_with_applied(const toml::Item& config, const AppliedConfigExpectati
     compare_auth(applied.key_fingerprint, issues);
 }
 
-// Checks only what every version of Korvel writes, because the snapshot doesn't tell what was
-// applied.
+// Checks only settings that every version of Korvel writes in the same way. For incomplete
+// snapshots, which don't say what Korvel has applied.
 void compare_with_habits(const toml::Item& config, Issues& issues) {
     const auto id = config["model_provider"].string();
     if (!id) return issues.add(IssueCode::model_provider_missing, "Korvel");

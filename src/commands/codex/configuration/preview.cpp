@@ -63,8 +63,8 @@ CodexConfigLineMark line_mark(std::uint64_t line, bool good) {
     return {line, good ? MarkLevel::expected : MarkLevel::mismatch};
 }
 
-// Returns the active provider if it seems to be Korvel's. If the snapshot doesn't say what Korvel
-// has applied, this provider's lines are marked.
+// Returns the active provider if it seems to be Korvel's. Its lines are marked if there is no
+// complete snapshot that says what Korvel has applied.
 std::optional<std::string> active_provider_of_ours(const toml::Document& config) {
     const auto id = config.root()["model_provider"].string();
     if (!id || *id == codex_merge::old_korvel_provider) return id;

@@ -68,7 +68,8 @@ RelayStatus read_status() {
     try {
         describe_config(status);
     } catch (const Failure&) {
-        // The file is unreadable or no TOML. `config_readable` is still false then.
+        // The file can't be read or isn't valid TOML. `config_readable` stays false, which tells
+        // the caller.
     }
     return status;
 }

@@ -30,8 +30,10 @@ struct RelayStatus {
     bool has_api_key = false;
     std::string config_path, auth_path;
     std::optional<std::string> applied_via;
-    std::vector<codex_merge::ConfigChange> config_changes;  // Only after applying.
-    std::optional<std::string> config_owner;  // Who wrote the active provider's table.
+    // Settings that were changed to switch the service on. Empty if the status was only read.
+    std::vector<codex_merge::ConfigChange> config_changes;
+    // The name of the program that wrote the active provider. Korvel's is `korvel_writer`.
+    std::optional<std::string> config_owner;
     bool third_party_switcher = false;  // CC Switch, which changes the same files, is installed.
     bool config_readable = false;
     std::vector<Drift> link_drift;

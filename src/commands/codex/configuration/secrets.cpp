@@ -266,7 +266,8 @@ std::string replace_address_tokens(std::string_view text, const Replace& replace
 }
 
 // Returns whether this is "NAME=value" for a program's environment or "X-Name: value" for an HTTP
-// request, with a value that may be a secret. Here the name doesn't tell: any name is possible.
+// request, with a value that may be a secret. Such names are chosen freely, so they don't show what
+// is secret.
 bool is_setting_of_other_program(std::string_view name, std::string_view between,
                                  std::string_view value) {
     const bool is_variable =
@@ -279,7 +280,8 @@ bool is_setting_of_other_program(std::string_view name, std::string_view between
 
 // Returns where a secret begins in a command or in one of its arguments: after "--api-key ",
 // "--api-key=" or "Authorization: ". Returns the end of the text if the next argument is the
-// secret. Hide everything from there on: only the program that gets the secret knows where it ends.
+// secret. The caller hides the whole rest of the text, because only the program that gets the
+// secret knows where it ends.
 std::optional<std::size_t> secret_in_command(std::string_view command) {
     for (std::size_t at = 0; at < command.size(); ++at) {
         const auto start = at;

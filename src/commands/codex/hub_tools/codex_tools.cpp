@@ -41,7 +41,7 @@ struct HubCodexToolsStatus {
 
 // ---- The entry in Codex's configuration
 
-// Returns whether the entry has our mark. All others belong to the user.
+// Returns whether the entry has our mark. Entries without it belong to the user.
 bool is_managed(const toml::Item& server) {
     return server.is_table() && server["env"]["KORVEL_HUB_MANAGED"].string() == "1";
 }
@@ -69,8 +69,8 @@ void write_entry(toml::Item& root, const std::string& key) {
     auto& entry = servers.ensure_table(entry_key);
     entry.set("command", paths::text_of(program_path()));
     entry.set("args", toml::array({"--hub-mcp"}));
-    // Codex doesn't pass our environment on to the server. These variables let it find the network
-    // route in use.
+    // Codex starts the tool server, so the server doesn't inherit Korvel's environment. These
+    // variables tell it which network route is in use.
     entry.set(
         "env",
         toml::inline_table({
@@ -124,8 +124,8 @@ std::string sync_text(const EditError& error) {
     }
 }
 
-// Edits Codex's configuration, but doesn't write it without a change: each write makes a backup,
-// and only few are kept.
+// Edits Codex's configuration. If nothing has changed, the file isn't written, because each write
+// makes a backup, and only a few backups are kept.
 void edit_config(codex_config::Intent intent, const std::function<void(toml::Item& root)>& change) {
     intent.scope = codex_config::Projected{without_entries};
     codex_config::edit(intent, [&](codex_config::Session& session) {
@@ -147,7 +147,8 @@ void install_entry(const std::string& key) {
 HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     if (!is_hub_key(key)) throw Failure("团队查询身份无效，请刷新连接后重试。");
     install_entry(key);
-    // Codex passes the key on in an environment variable, which can't contain a null character.
+    // Refuse a key with a null character: Codex passes the key on in an environment variable, which
+    // can't contain one.
     if (key.contains('\0')) throw Failure(sync_failure_text);
     use_key(key);
 
@@ -155,8 +156,8 @@ HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     try {
         directory = fetch_directory();
     } catch (const Failure&) {
-        // The tools work without the list of teammates' sources, and the slash commands of the last
-        // sync may still be right.
+        // Ignore the error: the tools work without the list of teammates' sources. Keep the slash
+        // commands of the last sync, which may still be right.
         return {.prompt_names = written_prompts(commands::codex::codex_dir())};
     }
     return {.directory_synced = true,

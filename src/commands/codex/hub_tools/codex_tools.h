@@ -7,8 +7,8 @@
 // role.
 namespace desktop_lib::hub_mcp {
 
-// Removes the entry and the slash commands, but nothing that the user has written. Throws a Failure
-// with a message for the user. Blocks.
+// Removes this entry and these slash commands. Everything that the user has written stays. Throws a
+// Failure with a message for the user. Blocks.
 void cleanup_codex_tools();
 
 void add_commands(Commands& commands);

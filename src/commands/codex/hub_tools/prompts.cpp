@@ -14,7 +14,7 @@ namespace {
 constexpr std::string_view managed_marker = "<!-- managed-by:korvel-hub -->";
 constexpr std::string_view extension = ".md";
 constexpr auto manifest_name = ".korvel-hub-prompts.json";
-// Read no larger files, because those that we write are much smaller.
+// Larger files aren't read, because those that we write are much smaller.
 constexpr std::size_t most_bytes = 1 << 20;
 
 // The prompts that the last sync has written.
@@ -51,7 +51,7 @@ void remove_if_managed(const Path& folder, const std::string& name) {
     try {
         files::remove_file(folder / name);
     } catch (const Failure&) {
-        // The file does no harm, and the next sync tries again.
+        // Ignore the error: the file does no harm, and the next sync tries again.
     }
 }
 
@@ -188,7 +188,7 @@ void remove_prompts(const Path& codex_home) {
     try {
         files::remove_file(folder / manifest_name);
     } catch (const Failure&) {
-        // The manifest does no harm without the files that it lists.
+        // Ignore the error: the manifest does no harm without the files that it lists.
     }
 }
 

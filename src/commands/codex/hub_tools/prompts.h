@@ -17,7 +17,7 @@ std::vector<std::string> sync_prompts(const std::vector<DirectorySource>& source
 // Returns the commands that the last sync has written.
 std::vector<std::string> written_prompts(const Path& codex_home);
 
-// Removes all of our prompts, except those that can't be removed.
+// Removes all of our prompts. Ignores files that can't be deleted.
 void remove_prompts(const Path& codex_home);
 
 }  // namespace desktop_lib::hub_mcp

@@ -92,7 +92,7 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
         codex_migrate::take_custom_name(was_applied);
     } catch (const Failure&) {
         // Ignore the error: the service works without the older threads, and the user can still
-        // adopt them.
+        // move them to Korvel's provider.
     }
     move_threads_after_switch(address_and_key_before);
 

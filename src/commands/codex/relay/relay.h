@@ -18,8 +18,8 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config);
 // Switches the service off. Without `provider_id`, Codex's settings are changed only if it uses any
 // provider or still has Korvel's key.
 void clear_relay_config(const std::optional<std::string>& provider_id);
-// Finishes switching off if the program ended in the middle of it. Called at the start. Never
-// throws.
+// Finishes switching the service off if the program ended in the middle of that. Called when the
+// program starts. Never throws.
 void finish_clearing();
 
 void on_start(App& app);

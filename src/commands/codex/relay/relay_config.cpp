@@ -43,7 +43,8 @@ std::string chosen_model(const toml::Document& document, const RelayConfig& conf
     return keeps ? *model : config.model;
 }
 
-// Changes settings of the user's that would keep the service from working. Returns the changes.
+// Changes those of the user's settings that would keep the service from working. Returns the
+// changes.
 std::vector<ConfigChange> remove_obstacles(toml::Item& root) {
     std::vector<ConfigChange> changes;
     if (const auto profile = root["profile"].string()) {
@@ -115,7 +116,8 @@ void seed_memories_defaults(toml::Item& root) {
     auto& memories = root.ensure_table("memories");
     seed(memories, "generate_memories", true);
     seed(memories, "use_memories", true);
-    // This is an older name of `disable_on_external_context`.
+    // Codex still accepts this older name of `disable_on_external_context`, so the user may have
+    // set it.
     if (!memories["no_memories_if_mcp_or_web_search"].exists()) {
         seed(memories, "disable_on_external_context", false);
     }
@@ -174,8 +176,8 @@ void cleanup_config_to_official() {
         const bool unlinked = unlink_model_catalog(root);
         if (ids.empty() && !unlinked) return session.mark_unchanged();
         session.intent.scope = codex_config::Removals{.provider_ids = std::move(ids)};
-        // Put back the user's settings and add the alias in the same edit: Codex may start at any
-        // moment, and this program may end.
+        // Restore the user's settings and add the alias in the same edit, because Codex may start
+        // at any moment, and this program may end.
         restore_user_settings(session.document);
         if (files::is_file(state_db_path(codex_dir()))) {
             codex_migrate::add_alias(session.document);
@@ -193,8 +195,8 @@ void remove_model_catalog() {
         codex_config::edit(intent, [](Session& session) {
             if (!unlink_model_catalog(session.document.root())) session.mark_unchanged();
         });
-        // Search the text of the file. This also finds a list that a profile names, and works if
-        // the file isn't valid TOML.
+        // Delete the list only if the file doesn't contain its name. Searching the text also finds
+        // the name in a profile, and works if the file isn't valid TOML.
         const auto catalog = model_catalog_path();
         const auto config = files::read_if_exists(codex_dir() / "config.toml");
         if (!config || !config->contains(catalog.filename().native())) files::remove_file(catalog);

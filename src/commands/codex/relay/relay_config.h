@@ -13,8 +13,8 @@ namespace desktop_lib::commands::codex {
 // Codex's home folder must exist.
 std::vector<codex_merge::ConfigChange> write_config_toml(const RelayConfig& config, App& app);
 
-// Removes Korvel's providers. If Codex used one of them, also removes its model settings, and puts
-// back what the user had before. Without earlier settings, Codex then uses its own service.
+// Removes Korvel's providers. If Codex used one of them, also removes its model settings and
+// restores the user's previous ones. If there are none, Codex then uses OpenAI's service.
 // Everything else stays.
 void cleanup_config_to_official();
 

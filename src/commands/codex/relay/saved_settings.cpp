@@ -19,7 +19,7 @@ namespace {
 struct SavedSettings {
     std::string config;   // Lines of "config.toml".
     AuthFields auth;      // Members of "auth.json".
-    bool is_due = false;  // The settings still have to be put back.
+    bool is_due = false;  // The settings still have to be restored.
 
     static constexpr auto fields = std::tuple{
         json::defaulted("config", &SavedSettings::config),
@@ -52,8 +52,8 @@ bool target_exists(const toml::Item& setting, const toml::Document& config) {
     return setting.exists();
 }
 
-// Copies the settings that the service replaces, unless `to` has them. `config` is Codex's
-// configuration, which is also one of the other two.
+// Copies the settings that the service replaces, unless `to` has them already. `config` is Codex's
+// configuration, and the caller also passes it as `from` or as `to`.
 void copy_user_settings(const toml::Document& from, toml::Document& to,
                         const toml::Document& config) {
     const auto& provider = from.root()["model_providers"][korvel_provider];
@@ -105,8 +105,8 @@ bool our_key_is_left() {
 
 void save_user_settings(Before before) {
     auto saved = read_saved_settings();
-    // If the saved settings still have to be put back, Codex's files may lack them because Korvel
-    // has removed them, not the user. So don't replace them by empty ones.
+    // If the saved settings still have to be restored, Codex's files may lack them because Korvel
+    // has removed them, not the user. So don't replace the saved settings by empty ones.
     const auto config = present_user_settings();
     if (config && !(saved.is_due && config->empty())) saved.config = *config;
     const auto auth = present_auth_fields();
@@ -131,7 +131,7 @@ void restore_user_settings(toml::Document& config) {
 void restore_user_auth() {
     const auto saved = read_saved_settings();
     if (!saved.auth.empty()) {
-        // "auth.json" can't be read now. Keep the saved settings, so that the next start tries
+        // If "auth.json" can't be read now, keep the saved settings, so that the next start tries
         // again.
         if (!present_auth_fields()) return;
         restore_auth_fields(saved.auth);

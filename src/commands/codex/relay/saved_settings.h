@@ -15,11 +15,11 @@ bool our_key_is_left();
 enum class Before { applying, clearing };
 void save_user_settings(Before before);
 
-// Returns whether switching off has begun, but the saved settings haven't been put back yet.
+// Returns whether switching off has begun, but the saved settings haven't been restored yet.
 bool restore_is_pending();
-// Put the saved settings back, unless the user has set others since: first those in Codex's
-// configuration, then those in "auth.json". The second function also deletes the saved settings.
-// The message of a Failure is a full sentence for the user.
+// Restore the saved settings, unless the user has set others since. Call the first function for
+// Codex's configuration, then the second one for "auth.json". The second one also deletes the saved
+// settings. The message of a Failure is a full sentence for the user.
 void restore_user_settings(toml::Document& config);
 void restore_user_auth();
 

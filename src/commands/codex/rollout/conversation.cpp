@@ -12,7 +12,8 @@ namespace {
 
 struct Part {
     path file;
-    // Records of this file from this number on don't count: the next part replaces them.
+    // The number of the first record that doesn't count any more. The next part replaces all
+    // records from there on.
     std::uint64_t end = std::numeric_limits<std::uint64_t>::max();
 };
 
@@ -97,10 +98,10 @@ Extent read_part(const Part& part, LongRecords long_records,
     return read_records(part.file, take_text, long_records);
 }
 
-// ---- Turns that the user has taken back
+// ---- Turns that the user has rolled back
 
-// Finds the records of turns that the user has taken back in older threads. Older versions of Codex
-// left them in the file, and only added a record that says how many turns the user went back.
+// Finds the records of turns that the user has rolled back in older threads. Older versions of
+// Codex left them in the file, and only added a record that says how many turns the user went back.
 class Turns {
  public:
     void add(const json::Outline& record, std::uint64_t number) {
@@ -195,7 +196,8 @@ Extent read_conversation(const path& rollout, const std::function<void(const jso
     std::deque<Part> parts;
     auto extent = find_parts(rollout, parts) ? Extent::whole : Extent::incomplete;
     Turns turns;
-    // Newer threads are "paginated": there, Codex begins a new file when turns are taken back.
+    // Look for turns that were rolled back only in older threads. In newer ones, which are
+    // "paginated", Codex begins a new file instead.
     if (thread_facts(rollout)["history_mode"] != "paginated") {
         read_part(parts.back(), LongRecords::shorten, std::bind_front(&Turns::add, &turns));
     }

@@ -7,8 +7,8 @@
 
 // Reads threads that consist of several rollout files. When the user edits an earlier message or
 // forks a thread, Codex begins a new file. Its first record names the file with the earlier
-// records, and says how many of them still count. The functions block, change nothing and never
-// throw.
+// records, and says how many of them still count. These functions block, only read the files and
+// never throw.
 namespace desktop_lib::codex_rollout {
 
 // Returns the folders in Codex's home folder that can contain rollout files.
@@ -23,7 +23,7 @@ std::set<std::string> forked_threads(const std::filesystem::path& codex_home);
 // exist.
 std::vector<std::filesystem::path> files_of(const std::filesystem::path& rollout);
 // Calls `take` with every record of the thread whose newest file is `rollout`, oldest first, but
-// not with records that the user has taken back. Keeps only one record in memory.
+// not with records that the user has rolled back. Keeps only one record in memory.
 Extent read_conversation(const std::filesystem::path& rollout,
                          const std::function<void(const json::Outline&)>& take,
                          LongRecords long_records = LongRecords::shorten);

@@ -111,7 +111,7 @@ TEST_CASE("of a record that is too long only the longest strings are left out") 
          R"({"files":["a",""],"text":")" + half + R"(","b":"c"}~)"},
         {"event_msg", R"({"message":")" + large + R"("})", R"({"message":""}…)"},
         {"event_msg", "[" + half + half + "]", "…"},
-        // A long "result" is a picture that Codex has drawn. It is also in a file of its own.
+        // A long "result" is a picture that Codex has drawn. Codex also saves it as a file.
         {"event_msg", R"({"id":"ig_1","result":")" + large + R"("})",
          R"({"id":"ig_1","result":""})"},
         // Events contain the same as this record for the model, so it is skipped.
@@ -132,7 +132,7 @@ TEST_CASE("of a record that is too long only the longest strings are left out") 
 TEST_CASE("turns that the user took back are gone, also where older versions of Codex kept them") {
     const Sessions sessions;
     // The expected results are what Codex itself shows. "[" and "]" begin and end a task, "u" and
-    // "a" are messages of the user and the assistant, and a number says how many turns were taken
+    // "a" are messages of the user and the assistant, and a number says how many turns were rolled
     // back.
     const std::pair<std::string, std::string> cases[] = {
         {"[ua][ua]1[ua]", "[ua]1[ua]"}, {"[ua][ua][ua]1[ua]2[ua]", "[ua]2[ua]"},

@@ -9,10 +9,10 @@
 #include "base/json/outline.h"
 #include "commands/codex/rollout/rollout_file.h"
 
-// What Codex sends to the model of a thread that goes on.
+// Reads the history of a thread as Codex sends it to the model.
 namespace desktop_lib::codex_rollout {
 
-// The type that hides a record with reasoning. Codex ignores items of unknown types.
+// Korvel gives reasoning this type to hide it from Codex, which ignores items of unknown types.
 constexpr std::string_view hidden_reasoning = "reasonin_";
 
 // Returns the provider that Codex uses from this record on, or nothing if the record doesn't name
@@ -22,7 +22,7 @@ std::optional<std::string> provider_from(const json::Outline& record);
 struct History {
     struct Item {
         std::string text;      // JSON, as in requests.
-        std::string provider;  // Which one Codex used for it. Empty if unknown.
+        std::string provider;  // The provider that Codex used. Empty if unknown.
     };
     std::vector<Item> items;
     // The assistant's last messages before Codex compacted the thread.

@@ -4,8 +4,8 @@
 
 #include "base/json/records.h"
 
-// Finds out whether Codex is working on a thread: it writes a record into the thread's rollout file
-// when a turn starts and when it ends. The files are only read.
+// Finds out whether Codex is working on a thread. When a turn starts or ends, Codex writes a record
+// into the thread's rollout file. These functions only read the files.
 namespace desktop_lib::codex_rollout {
 
 enum class RolloutKind { task_started, task_completed, task_failed, task_aborted };
@@ -19,7 +19,7 @@ constexpr auto json_names(RolloutKind) {
 struct RolloutEvent {
     RolloutKind kind = RolloutKind::task_started;
     std::string thread_id;
-    std::string thread_hash;  // Stands for the id in logs.
+    std::string thread_hash;  // Written into logs instead of the id.
     std::optional<std::string> turn_id;
     std::int64_t at_ms = 0;
 
@@ -38,7 +38,8 @@ std::string hash_thread_id(std::string_view thread_id);
 // start or end of a turn.
 std::optional<RolloutEvent> parse_line(std::string_view line, const std::string& thread_id);
 
-// The last start or end of a turn in a rollout file, and the file's length at that time.
+// The last start or end of a turn in a rollout file, and the length that the file had when it was
+// read.
 struct LatestLifecycle {
     std::uint64_t file_length;
     std::optional<RolloutEvent> event;  // Nothing if the file contains no turn.

@@ -23,16 +23,16 @@ std::string_view head_of(std::string_view line) {
     return line.substr(0, 200);
 }
 
-// In older threads, records have no numbers. To hide reasoning there, the whole record gets this
-// type: Codex adds the numbers later, but only if it knows the types of all items. In records with
-// a number, only the item's type changes: Codex would use the number again if it didn't know the
-// record's type.
+// Hides reasoning in older threads, whose records have no numbers: there, the whole record gets
+// this type. If only the item had an unknown type, Codex couldn't add the numbers later. In newer
+// threads, only the item's type changes, because Codex would use a record's number again if it
+// didn't know the record's type.
 constexpr std::string_view hidden_record = "response_ite_";
 
-// Sealed items other than reasoning can't be hidden. Instead, one more record is appended, which
-// replaces the whole history by a readable one. These are the ends of such a record while it
-// counts, and while it is disabled because the thread is back at the service that can read
-// everything. The ends also identify our records: those of Codex have the type at the beginning.
+// Encrypted items other than reasoning can't be hidden. Instead, Korvel appends a record that
+// replaces the whole history by a readable one. When the thread returns to the service that can
+// decrypt everything, this record is disabled. These are the ends of active and disabled records.
+// They also identify Korvel's records, because Codex writes the type at the beginning of a record.
 constexpr std::string_view active_end = R"(,"type":"compacted"})",
                            disabled_end = R"(,"type":"compacte_"})";
 
@@ -50,7 +50,7 @@ struct Line {
 };
 
 // Calls `take` with every line of all files of the thread. This includes turns that the user has
-// taken back, because a fork may still need them.
+// rolled back, because a fork may still need them.
 void read_lines(const path& rollout, const std::function<void(const Line&)>& take) {
     for (const auto& file : files_of(rollout)) {
         unpack(file);
@@ -62,8 +62,9 @@ void read_lines(const path& rollout, const std::function<void(const Line&)>& tak
     }
 }
 
-// Hides the reasoning of the provider's service, and makes our disabled records count again.
-// Returns whether the service has sealed anything else since the last of them.
+// Hides the reasoning that the provider's service has encrypted, and activates Korvel's disabled
+// records again. Returns whether the service has encrypted any other items since the last of these
+// records.
 bool hide_reasoning(const path& rollout, std::string_view provider) {
     constexpr std::string_view sealed = R"("encrypted_content":")",
                                sealed_call = R"("encrypted_function_args":")";
@@ -71,8 +72,9 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
     read_lines(rollout, [&](const Line& line) {
         if (line.text.ends_with(disabled_end) || line.text.ends_with(active_end)) {
             line.change_end(disabled_end, active_end);
-            // This record of ours replaces all earlier ones. In an older file that isn't sure: if
-            // the user goes back to a turn before the record, Codex begins a new file.
+            // Korvel's record replaces all earlier ones, also those with encrypted items. That is
+            // certain only in the newest file: if the user goes back to a turn before Korvel's
+            // record, Codex begins a new file, and the record in the older file doesn't count.
             if (line.file == rollout) has_more = false;
             return;
         }
@@ -113,8 +115,8 @@ bool append_line(const path& rollout, std::uint64_t end, const std::string& line
     return true;
 }
 
-// Returns the history with replacements for what the provider's service has sealed, or nothing if
-// there is nothing to replace.
+// Returns the history with replacements for what the provider's service has encrypted, or nothing
+// if there is nothing to replace.
 std::optional<std::string> readable_items(const History& history, std::string_view provider) {
     std::vector<std::string> items;
     bool changes = false;

@@ -5,16 +5,17 @@
 #include <string>
 #include <string_view>
 
-// Changes rollout files so that another service accepts the thread. A service refuses requests with
-// items that another one has sealed (see sealed_items.h). While the service is on, the proxy
-// replaces them in requests. While it is off, only Codex can leave them out, and it does so once it
-// has opened the changed files. These functions block, and throw if a file can't be changed.
+// Changes rollout files so that another service accepts the thread. Services encrypt some items,
+// such as the model's reasoning, and refuse requests with items that another service has encrypted
+// (see sealed_items.h). While Korvel's service is on, the proxy replaces such items in requests.
+// While it is off, Codex has to leave them out, which it does once it has opened the changed files.
+// These functions block, and throw if a file can't be changed.
 namespace desktop_lib::codex_rollout {
 
-// Hides or replaces everything that the service of `provider` has sealed.
+// Hides or replaces everything that the service of `provider` has encrypted.
 void make_history_readable(const std::filesystem::path& rollout, std::string_view provider);
-// Brings back the compact forms that make_history_readable has replaced, because the thread returns
-// to the service that can read them.
+// Brings back the encrypted items that make_history_readable has replaced, except for reasoning.
+// Call this when the thread returns to the service that can decrypt them.
 void restore_history(const std::filesystem::path& rollout);
 
 // Makes Codex continue the thread with this provider and model, also after it has rebuilt its

@@ -64,7 +64,8 @@ TEST_CASE("a conversation leaves a provider without what only that one can read"
     make_history_readable(rollout, "korvel");
     CHECK(types() == "message reasoning ");
 
-    // What another provider's service has sealed stays, however often the thread leaves "korvel".
+    // What another provider's service has encrypted stays, however often the thread leaves
+    // "korvel".
     for (int i = 0; i < 2; ++i) {
         use("korvel");
         add("response_item", R"({"type":"function_call","encrypted_function_args":"x"})");

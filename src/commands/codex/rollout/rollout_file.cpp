@@ -123,8 +123,8 @@ class ShortenedRecord {
     void leave_out() {
         text_.resize(start_);
         is_left_out_ = true;
-        // A string named "result" is a picture that Codex has drawn. It is also in a file of its
-        // own.
+        // A string named "result" is a picture that Codex has drawn. Codex also saves it as a file,
+        // so nothing is lost.
         if (text_.ends_with(R"("result":")")) return;
         extent_ = std::max(extent_, is_read_ ? Extent::incomplete : Extent::shortened);
     }

@@ -46,7 +46,7 @@ std::optional<std::string> sealed_summary(std::string_view text) {
         auto sealed = json::read<DeepseekSummary>(record.value_or(""));
         if (sealed.version == 1 && sealed.provider == "deepseek") return std::move(sealed.summary);
     } catch (const Failure&) {
-        // The summary is damaged.
+        // A damaged summary counts like one that another service has encrypted.
     }
     return {};
 }
@@ -76,8 +76,8 @@ Value note(const std::deque<std::string>& answers) {
                                     missing, fmt::join(answers, "\n\n")));
 }
 
-// Removes sealed parts from a tool call or its result, and keeps what every service can read.
-// Returns whether there were any.
+// Removes encrypted parts from a tool call or its result, and keeps what every service can read.
+// Returns whether there were encrypted parts.
 bool unseal(Value& item) {
     auto* members = item.object();
     if (!members) return false;

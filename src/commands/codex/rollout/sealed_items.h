@@ -7,9 +7,9 @@
 
 #include "base/json/outline.h"
 
-// Sealed items: parts of a thread that only the service that made them can read. These are the
-// model's reasoning, and compact forms, which replace the older part of a long thread. Codex sends
-// them with every request, and any other service refuses such a request.
+// Sealed items are encrypted parts of a thread. Only the service that made them can decrypt them.
+// They are the model's reasoning, and compact forms, which replace the older part of a long thread.
+// Codex sends them with every request, and any other service refuses such a request.
 namespace desktop_lib::codex_rollout {
 
 // Returns whether the item is a compact form.

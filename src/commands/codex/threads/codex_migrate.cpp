@@ -24,7 +24,7 @@ struct LegacyThreads {
 
 struct Adoption {
     std::uint64_t migrated = 0;
-    std::optional<std::string> skipped;  // Why some threads weren't adopted.
+    std::optional<std::string> skipped;  // Why some threads weren't moved.
 
     static constexpr auto fields = std::tuple{
         json::required("migrated", &Adoption::migrated),
@@ -32,7 +32,8 @@ struct Adoption {
     };
 };
 
-// The threads of other providers: their number, and a condition for those that can be adopted.
+// The threads of other providers: their number, and an SQL condition for those that can be moved to
+// Korvel's provider.
 struct Legacy {
     LegacyThreads count;
     std::string condition;  // On a row of the table `threads`. ?1 stands for `korvel_provider`.

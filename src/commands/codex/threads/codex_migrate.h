@@ -2,8 +2,10 @@
 
 #include "bridge/commands.h"
 
-// Gives threads of other providers to Korvel's provider, because Codex lists only the threads of
-// the provider that it uses. Makes a backup of Codex's whole database before any change.
+// Moves ("migrates") threads from other providers to Korvel's provider, because Codex lists only
+// the threads of the provider that it uses. Makes a backup of Codex's whole database before any
+// change. All files in this folder deal with such moves, so they share the namespace
+// `codex_migrate`.
 namespace desktop_lib::commands::codex_migrate {
 
 // Moves all threads of one provider to another and returns their number. Leaves out threads that

@@ -47,7 +47,8 @@ TEST_CASE("a full disk leaves the rest of the threads for the next time") {
     CHECK(migrate_provider("relay", "custom") == 1);
     CHECK(left() == 0);
     CHECK(home.read(".codex/large.jsonl") == rollout("custom", 2 * room));
-    CHECK(files::entries(home / ".codex").size() == 4);  // With the folder of backups.
+    // These are the two threads, the database and the folder with its backups.
+    CHECK(files::entries(home / ".codex").size() == 4);
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -32,12 +32,12 @@ namespace {
 
 // What we remember of one of Korvel's threads, in addition to Codex's database.
 struct ThreadPast {
-    std::optional<std::string> provider;  // The one from which it was adopted.
-    // The thread's last model with the service off, and its last one with the service on. Needed
-    // because the other provider may not have that model.
+    std::optional<std::string> provider;  // The thread's provider before Korvel's.
+    // The thread's last model with the service off, and its last one with the service on. When the
+    // thread moves, it gets the model that belongs to its new provider.
     std::optional<std::string> own_model, korvel_model;
-    // Whether Codex had the thread open when it was moved. What it wrote after that is for the
-    // former provider, so the thread's file has to be changed once more.
+    // Whether Codex had the thread open when it was moved. What Codex has written since then is for
+    // the former provider, so the thread's file has to be changed once more.
     bool was_open = false;
 
     static constexpr auto fields = std::tuple{
@@ -52,8 +52,7 @@ struct Memory {
     // The time of the last switch. A terminal server that was started before it may still use the
     // former provider. 0 if there is no such server.
     std::int64_t switched_at_ms = 0;
-    // The time from which on threads of the provider "custom" are Korvel's. 0 if they are the
-    // user's.
+    // Since this time, threads of the provider "custom" are Korvel's. 0 if they are the user's.
     std::int64_t took_name_at_ms = 0;
     std::map<std::string, ThreadPast> threads;
 
@@ -69,8 +68,8 @@ Memory read_memory(const Path& codex_home) {
     try {
         return text ? json::read<Memory>(*text) : Memory();
     } catch (const Failure& failure) {
-        // Without this file, the threads go to the provider that Codex uses now, and the user can
-        // adopt them again.
+        // Go on without the file: the threads then move to the provider that Codex uses now, and
+        // the user can adopt them again.
         log_line("[codex-threads] where threads came from is lost: {}", failure.message());
         return {};
     }
@@ -93,8 +92,9 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
             auto& past = memory.threads[thread.id];
             past.was_open = is_open;
             if (adopted) past.provider = thread.provider;
-            // If the thread came from the user's own provider "custom" and goes to another one,
-            // forget that. The next time it belongs to "custom", that is Korvel's provider.
+            // If the thread came from the user's own provider "custom" and moves to another
+            // provider, forget where it came from. Otherwise, Korvel's provider, which has the same
+            // name, would be taken for the user's the next time.
             if (past.provider == korvel_provider && provider != korvel_provider)
                 past.provider.reset();
             if (adopted || model != thread.model) {
@@ -118,7 +118,8 @@ std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory
                         {provider, json::write(ids)});
 }
 
-// Returns the moves of Korvel's threads while the service is on: back to Korvel's provider.
+// Returns the moves that are necessary while the service is on: those of Korvel's threads back to
+// Korvel's provider.
 std::vector<Move> moves_to_korvel(const Path& database, const Memory& memory) {
     std::vector<Move> moves;
     for (auto& thread : threads_elsewhere(database, memory, korvel_provider)) {
@@ -156,22 +157,23 @@ bool is_written_since(const Thread& thread, std::int64_t time_ms) {
     return codex_rollout::modified_ms(file).value_or(0) >= time_ms;
 }
 
-// Returns the moves of Korvel's threads while the service is off: to the user's providers.
+// Returns the moves that are necessary while the service is off: those of Korvel's threads to the
+// user's providers.
 std::vector<Move> moves_to_user(const Path& codex_home, const Path& database,
                                 const toml::Document& config, const Memory& memory) {
     const auto active_provider = config.root()["model_provider"].string().value_or("openai");
     const bool alias_exists = has_alias(config);
     const auto korvels_name = custom_threads_are_users(config, memory) ? "" : korvel_provider;
-    // Whether the name "custom" is still Korvel's. If not, its threads are the user's, even if the
-    // configuration has no such provider: it may be in a profile, for instance.
+    // Whether the name "custom" is still Korvel's. If not, the threads of "custom" are the user's,
+    // even if the configuration has no such provider, because the provider may be in a profile.
     const bool name_is_korvels = alias_exists || memory.took_name_at_ms != 0;
     std::vector<Move> moves;
     for (auto& thread : find_threads(database, "model_provider = ?1", {korvels_name})) {
         const auto past = past_of(memory, thread);
         const auto& former_provider = past.provider;
         if (!name_is_korvels && (!former_provider || former_provider == korvel_provider)) continue;
-        // The thread was the user's before, and nothing was said in it with the service on. So only
-        // give it its former model.
+        // The thread belonged to the user's own provider "custom", and nobody has continued it with
+        // the service on. So it stays there and only gets its former model back.
         if (former_provider == korvel_provider &&
             !is_written_since(thread, memory.took_name_at_ms)) {
             if (past.own_model && past.own_model != thread.model) {
@@ -248,13 +250,13 @@ void make_moves(const Path& codex_home, const Path& database, std::vector<Move> 
     if (moved.problem) throw Failure(*moved.problem);
 }
 
-// From now on, threads of the provider "custom" are the user's.
+// Remembers that threads of the provider "custom" are the user's again.
 void release_custom_name(const Path& codex_home) {
     change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
 }
 
-// These two move the threads. They return true if they have to be called again, because Codex has
-// some threads open.
+// The next two functions move Korvel's threads, one for each state of the service. They return true
+// if they have to be called again, because Codex has some threads open.
 bool settle_with_service_on(const Path& codex_home, const Path& database, const Memory& memory) {
     // Check this before moving anything. Until Codex closes a thread that was open at the switch,
     // it may write the former provider into the database again. If Codex closes it meanwhile, the
@@ -265,7 +267,8 @@ bool settle_with_service_on(const Path& codex_home, const Path& database, const 
     change_histories(moves, codex_rollout::restore_history);
     make_moves(codex_home, database, moves);
     if (waiting > 0 || !moves.empty() || is_open) return true;
-    // Codex has closed all of these threads. When it opens them again, it uses Korvel's provider.
+    // Codex has closed all of these threads, and will use Korvel's provider when it opens them
+    // again. So forget that they were open.
     change_memory(codex_home, [](Memory& memory) {
         for (auto& [id, past] : memory.threads) past.was_open = false;
     });
@@ -335,8 +338,8 @@ std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
 }
 
 // Restarts a terminal server that was started before the last switch, so that it uses the new
-// provider. Waits until nothing is running there. `old` are the threads that it had open at the
-// switch. Returns whether the restart is still to come.
+// provider. If the server is busy, only returns true: the caller has to try again later. `old` are
+// the threads that the server had open at the switch.
 bool restart_old_terminal_server(const std::set<std::string>& old) {
     const auto codex_home = codex::codex_dir();
     const auto server = old_terminal_server(codex_home);

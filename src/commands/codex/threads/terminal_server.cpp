@@ -21,8 +21,8 @@ std::set<std::string> open_threads(pid_t server) {
     return threads;
 }
 
-// Returns whether the server is running commands of a model. These have process sessions of their
-// own. Its tool servers, which run all the time, don't.
+// Returns whether commands that a model has started are running in the server. Each of them has a
+// process session of its own. The server's tool servers, which run all the time, don't.
 bool runs_commands(pid_t server) {
     const auto is_command = [&](pid_t process) {
         return processes::parent_of(process) == server && getsid(process) != getsid(server);

@@ -15,8 +15,8 @@ using codex::Path;
 struct TerminalServer {
     pid_t process;
     std::int64_t started_ms;        // Since 1970.
-    std::set<std::string> threads;  // The ids of those that it has open.
-    bool runs_commands;             // Whether commands of a model are running, also after its turn.
+    std::set<std::string> threads;  // The ids of the threads that it has open.
+    bool runs_commands;             // Whether commands that a model has started still run.
 };
 // Returns nothing if no such server is running. Never throws.
 std::optional<TerminalServer> terminal_server(const Path& codex_home);

@@ -79,8 +79,8 @@ Models current_models(const Path& codex_home) {
         options = zelvo_models::model_options(codex::resolve_catalog_source_bin(), codex_home);
         config = files::read_if_exists(codex_home / "config.toml").value_or("");
     } catch (const Failure&) {
-        // Without Codex's list, all threads keep their models. Without its configuration, no model
-        // counts as chosen.
+        // Go on with what could be read. Without Codex's list, all threads keep their models.
+        // Without its configuration, we don't know which model the user has chosen.
     }
     Models models;
     for (const auto& option : options) models.offered.push_back(option.id);
@@ -128,7 +128,8 @@ Path back_up(const Path& codex_home, const Path& database, const MoveOptions& op
     } catch (const SystemFailure& failure) {
         throw Failure(fmt::format("创建备份目录失败: {}", failure.message()));
     }
-    // The number in the name is the present time in seconds, or the next number without a backup.
+    // The number in the name is the present time in seconds, or the next higher number for which no
+    // backup exists.
     for (auto number = std::max<std::int64_t>(times::now_ms(), 0) / 1000;; ++number) {
         const auto path = folder / fmt::format("{}-{}.sqlite", options.backup, number);
         if (files::info(path, files::Links::refuse)) continue;
@@ -234,7 +235,8 @@ enum class Outcome { possible, waits, impossible };
 Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
     if (move.keeps_file) return Outcome::possible;
     const Path rollout = move.thread.rollout_path;
-    // The compressed file is damaged. Codex can't open it either.
+    // If a compressed file is damaged, leave the thread where it is, because Codex can't open it
+    // either.
     if (attempt == Attempt::change && !codex_rollout::unpack(rollout)) return Outcome::impossible;
     if (!files::is_file(rollout)) return Outcome::possible;
     if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::impossible;
@@ -316,7 +318,8 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
         }
     });
     try {
-        // The database keeps its change even after a power cut, so the files have to as well.
+        // Write the files to the disk before the database changes, because its change survives a
+        // power cut.
         files::flush_disk(codex_home);
         update(database, moves, options);
         moved.count = moves.size();

@@ -9,7 +9,7 @@
 #include "base/sqlite.h"
 #include "commands/codex/home.h"
 
-// Gives threads to another provider. In Codex's database, each thread belongs to a provider, and
+// Moves threads to other providers. In Codex's database, each thread belongs to a provider, and
 // Codex lists only the threads of the provider that it uses.
 namespace desktop_lib::commands::codex_migrate {
 
@@ -39,10 +39,11 @@ struct Move {
     bool keeps_file = false;  // Only the database changes, not the rollout file.
 };
 
-// The models that Codex offers now, and the one for threads whose model it doesn't offer.
+// The models that Codex offers now, and the one that replaces a thread's model if Codex doesn't
+// offer that.
 struct Models {
     std::vector<std::string> offered;
-    std::string replacement;  // Empty: such threads keep their models.
+    std::string replacement;  // Empty: models aren't replaced.
 
     std::optional<std::string> instead_of(const std::optional<std::string>& model) const;
 };

@@ -78,7 +78,7 @@ CodexDoctorSummary codex_doctor_summary() {
         const auto report = json::try_parse(result.output);
         if (report && (*report)["checks"].object()) return summary_of(*report, programs[0]);
     } catch (const SystemFailure&) {
-        // The program can't be started, so there is no report.
+        // The program can't be started, so the summary stays empty.
     }
     return {};
 }

@@ -55,7 +55,8 @@ constexpr Event<InstallLog> log_event{"dev-tool-install-log"};
 
 using Variables = std::map<std::string, std::optional<std::string>>;
 
-// Returns environment variables that make a program use the same proxy for this address as we do.
+// Returns environment variables that make a program use the same proxy for this address as Korvel
+// does.
 Variables proxy_variables(const std::string& url) {
     const auto proxy = network_proxy::proxy_for(url).url;
     Variables variables;

@@ -23,8 +23,8 @@ Variables our_environment() {
     return variables;
 }
 
-// Returns the environments of running Codex programs with our Codex home. Their terminals may name
-// proxies that we don't know.
+// Returns the environments of all running Codex programs that use the same Codex home as Korvel.
+// They may name proxies that Korvel's own environment doesn't name.
 std::vector<Variables> running_environments() {
     std::vector<Variables> found;
     for (const auto process : processes::all()) {
@@ -61,7 +61,7 @@ bool bypasses_proxy(const Variables& variables) {
             return found != variables.end() && !found->second.empty();
         });
     auto addresses = exceptions(variables);
-    // Codex compares exceptions with "*" only with names, not with addresses.
+    // Ignore exceptions with "*", because Codex applies them only to names, not to addresses.
     std::erase_if(addresses, [](const auto& host) { return host.contains('*'); });
     return !has_proxy || network_proxy::is_excepted("http://127.0.0.1/", addresses);
 }

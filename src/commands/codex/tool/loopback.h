@@ -16,7 +16,8 @@ using namespace korvel;
 // Returns the variables that a Codex started by us needs: NO_PROXY with our address and the user's
 // own exceptions.
 std::map<std::string, std::optional<std::string>> loopback_variables();
-// Lines of a shell script that set the same variables. For environments that only the script knows.
+// Lines of a shell script that set the same variables. Use them if a shell starts Codex, because
+// its environment may differ from ours.
 extern const std::string_view loopback_script;
 
 // The correction for a Codex that sends requests for Korvel's port to a proxy: the user has to add

@@ -25,8 +25,8 @@ struct Terminal {
     const char* name;
     const char* run_option;  // Comes before the program to run. May be empty.
 };
-// Debian's name for the default terminal. Usually that is one of the others, so this is the last
-// choice.
+// Debian's name for the default terminal. Usually that is one of the other terminals, so this name
+// is the last choice.
 constexpr auto any_terminal = "x-terminal-emulator";
 constexpr Terminal terminals[] = {
     {"gnome-terminal", "GNOME Terminal", "--"},

@@ -121,7 +121,8 @@ class PendingRequest {
             try {
                 files::remove_file(file(ending));
             } catch (const SystemFailure&) {
-                // The extension ignores old requests, and our next request deletes them.
+                // Ignore the error: the extension ignores old requests, and our next request
+                // deletes them.
             }
         }
     }

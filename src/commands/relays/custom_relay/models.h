@@ -32,8 +32,8 @@ struct CustomRelayModelList {
     };
 };
 
-// Returns the models of the draft, or else of the saved service. If the service refuses or can't be
-// reached, the list says so: that is no Failure.
+// Returns the models of the draft, or else of the saved service. If the service refuses the request
+// or can't be reached, the result says so, and no Failure is thrown.
 Task<CustomRelayModelList> list_models(App& app, std::string owner_user_id,
                                        std::optional<std::string> id,
                                        std::optional<ModelListDraft> draft);

@@ -89,7 +89,7 @@ std::string codex_config_model() {
         const auto model = toml::parse(text).root()["model"].string();
         if (model && !model->empty()) return *model;
     } catch (const Failure&) {
-        // Codex may not be set up yet.
+        // Use the default below, because Codex may not be set up yet.
     }
     return "gpt-5.2";
 }

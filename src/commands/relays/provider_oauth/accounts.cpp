@@ -31,8 +31,8 @@ bool is_store(const std::string& text) {
 Store read_store(const std::filesystem::path& path) {
     std::optional<std::string> text;
     try {
-        // The last run may have ended after it had written new tokens, but before they replaced the
-        // file. Use the new tokens, because the old ones are void.
+        // The program may have ended after it had written new tokens into another file, but before
+        // that file replaced this one. Replace it now, because the old tokens are void.
         files::finish_replacement(path, is_store);
         text = files::read_if_exists(path);
     } catch (const Failure&) {
@@ -81,8 +81,8 @@ void Manager::save_if_changed(NextFile next_file) {
     try {
         if (!next_file) next_file = std::make_unique<files::Replacement>(path_);
         next_file->write(json::to_text(store_));
-        // On a full btrfs, there may be no room for replacing the file. Keep the new tokens beside
-        // it then: `read_store` finds them.
+        // On a full btrfs disk, replacing the file can fail. If it does, keep the new tokens in a
+        // file beside it, where `read_store` finds them.
         if (has_new_tokens) next_file->keep();
         next_file->commit();
     } catch (const Failure&) {
@@ -169,7 +169,7 @@ Task<Account> Manager::valid_account(OwnedBinding binding) {
 
 Task<Account> Manager::valid_account_after_rejection(OwnedBinding binding,
                                                      std::string refused_token) {
-    // Another request may have renewed the tokens since the refusal, so any other token is good.
+    // Another request may have renewed the tokens since the refusal, so accept any other token.
     return usable_account(std::move(binding),
                           [refused = std::move(refused_token)](const Account& account) {
                               return account.access_token != refused;
@@ -182,7 +182,7 @@ Task<Account> Manager::renewed_account(OwnedBinding binding) {
 
 Task<Account> Manager::usable_account(OwnedBinding binding,
                                       std::function<bool(const Account&)> is_good) {
-    // Only one task at a time renews the tokens. Those that wait here find the new ones.
+    // Only one task at a time renews the tokens. Tasks that have waited here find the new ones.
     auto turn = co_await refresh_lock(binding.binding.account_id).lock();
     const auto account = co_await blocking([&] {
         {
@@ -238,7 +238,7 @@ Task<Account> Manager::renew(Account account, TaskMutex::Held) {
         ++renewed.generation;
         renewed.refresh_blocked_until = 0;
     } catch (const Unreachable&) {
-        throw;  // No pause: the next caller may try at once.
+        throw;  // Don't set a pause, so that the next caller can try at once.
     } catch (const Failure& reason) {
         failure = reason;
         renewed.refresh_blocked_until = now() + pause_after_failure_s;

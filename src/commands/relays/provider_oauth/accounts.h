@@ -31,7 +31,7 @@ struct Account {
     std::string label;
     std::string access_token;
     std::string refresh_token;
-    // These two belong to providers that can't be used.
+    // The next two members are for providers that can't be used.
     std::string github_token;
     std::int64_t github_expires_at = 0;
     std::int64_t expires_at = 0;
@@ -67,7 +67,7 @@ struct Account {
 // is sent, so that a retry uses the same id and can't spend a second credit.
 struct PendingReset {
     std::string id;
-    bool applied = false;  // The service has confirmed it.
+    bool applied = false;  // The service has confirmed that the credit is spent.
 
     static constexpr auto fields = std::tuple{
         json::required("id", &PendingReset::id),

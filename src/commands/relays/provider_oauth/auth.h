@@ -41,7 +41,8 @@ std::int64_t number(const json::Value& value, std::string_view key, std::int64_t
 // If this throws a Failure, the account is unchanged.
 void apply_tokens(Account& account, const json::Value& response);
 
-// These return the address that issues tokens, and the address at which ChatGPT serves Codex.
+// The next two functions return the address that issues tokens, and the address at which ChatGPT
+// serves Codex.
 std::string token_address();
 std::string codex_backend();
 // Replaces the account's tokens by new ones.

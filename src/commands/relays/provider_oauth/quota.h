@@ -28,7 +28,7 @@ struct Window {
 
 struct ResetCredits {
     std::optional<std::uint64_t> available;
-    std::optional<std::uint64_t> applicable;  // Can be used now.
+    std::optional<std::uint64_t> applicable;  // How many can be used now.
     std::optional<std::int64_t> expires_at;   // The earliest of `expirations`.
     std::vector<std::int64_t> expirations;
     std::optional<std::string> error;  // Why the credits could not be read.
@@ -75,7 +75,8 @@ struct ResetResult {
     };
 };
 
-// These read the backend's responses. They throw a Failure if a response makes no sense.
+// The next two functions read the backend's responses. They throw a Failure if a response makes no
+// sense.
 Snapshot parse(const json::Value& usage, std::int64_t now);
 ResetCredits parse_resets(const json::Value& response, std::int64_t now);
 

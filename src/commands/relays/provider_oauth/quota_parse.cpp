@@ -133,7 +133,7 @@ Snapshot parse(const Value& usage, std::int64_t now) {
     try {
         snapshot.resets = parse_resets(usage["rate_limit_reset_credits"], now);
     } catch (const Failure&) {
-        // `fetch` requests the reset credits separately after this.
+        // Ignore the error: `fetch` requests the reset credits separately after this.
     }
     return snapshot;
 }

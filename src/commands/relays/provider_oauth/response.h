@@ -39,7 +39,7 @@ bool sanitize_event(json::Value& event);
 // Returns whether the last event of a stream says that the response failed.
 bool terminal_failed(const json::Value& event);
 
-// These return a whole stream, which consists of a single event: "completed" or "failed".
+// The next two functions return a whole stream with a single event: "completed" or "failed".
 std::string completed_stream(const json::Value& response);
 std::string failed_stream(const json::Value& response, int status);
 
@@ -47,8 +47,8 @@ std::string failed_stream(const json::Value& response, int status);
 // ended: if the backend's stream breaks off, we write one ourselves.
 class EventRelay {
  public:
-    // With `images`, the stream ends after so many images. Otherwise, the backend's last event ends
-    // it.
+    // If `images` is set, the stream ends after that number of images. Otherwise, the backend's
+    // last event ends it.
     explicit EventRelay(std::optional<std::uint64_t> images = std::nullopt);
 
     // Takes a piece of the backend's stream. Returns what to send to the client, maybe nothing.

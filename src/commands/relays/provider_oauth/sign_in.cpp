@@ -27,7 +27,7 @@ struct SignIn {
     TaskMutex polling;  // Held during a poll. Guards the next three members.
     std::int64_t interval;
     std::int64_t next_poll_at;
-    std::optional<Account> account;  // Signed in, but not stored yet.
+    std::optional<Account> account;  // The new account, until it is stored.
 
     std::mutex ending;  // Held while the account is stored. Guards `cancelled`.
     bool cancelled = false;
@@ -141,8 +141,8 @@ void replace_account(Account& account, const CustomRelayService& service, Manage
     const auto present = std::ranges::find_if(accounts, [&](const Account& other) {
         return other.owner == account.owner && other.id == account.id;
     });
-    // If the accounts file was lost, accept any account: the service can't be repaired in another
-    // way.
+    // If the accounts file was lost, accept any account, because that is the only way to repair the
+    // service.
     if (present == accounts.end()) return;
     if (present->identity != account.identity) throw Failure(another_account);
     account.generation = present->generation + 1;
@@ -205,7 +205,8 @@ SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account
             try {
                 accounts.remove(owner, account.id);
             } catch (const Failure&) {
-                // The account is no longer in memory, and the next change removes it from the file.
+                // Ignore the error: the account is no longer in memory, and the next change removes
+                // it from the file.
             }
         }
         throw;
@@ -287,7 +288,8 @@ Task<LoginPoll> poll_sign_in(App& app, std::string owner_user_id, std::string lo
         }
     }
 
-    // Use the account of an earlier poll that failed to save it, because its code works only once.
+    // If an earlier poll got an account but couldn't save it, use that account, because the code
+    // works only once.
     if (!sign_in->account && now() >= sign_in->next_poll_at) {
         sign_in->next_poll_at = now() + sign_in->interval;
         if (auto grant = co_await ask_for_grant(*sign_in)) {

@@ -45,7 +45,7 @@ struct CustomRelayAccount {
 
 struct CustomRelayStore {
     std::uint8_t version = 3;
-    std::vector<CustomRelayAccount> accounts;  // Sorted by their last change, oldest first.
+    std::vector<CustomRelayAccount> accounts;  // The one with the oldest change comes first.
     // True if this store replaces one that was lost. The accounts that its services used may still
     // be needed.
     std::optional<bool> replaces_lost_store;

@@ -45,7 +45,7 @@ Titles read_titles(const Path& codex_home) {
             if (!text::trim(title).empty()) titles[id] = title;
         }
     } catch (const sqlite::Error&) {
-        // Ignore it: the list is useful without titles too.
+        // Ignore the error: the list is useful without titles, too.
     }
     return titles;
 }
@@ -191,7 +191,7 @@ std::optional<std::string> version_of(const Path& program) {
         const auto version = text::trim(text);
         if (result.exit.succeeded() && !version.empty()) return std::string(version);
     } catch (const SystemFailure&) {
-        // The program can't be started, which counts like a failure.
+        // Treat a program that can't be started like one that fails.
     }
     return {};
 }

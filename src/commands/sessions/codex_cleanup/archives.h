@@ -10,7 +10,8 @@
 // delete them.
 namespace desktop_lib::commands::codex_cleanup {
 
-// How far Codex has taken a thread into its long-term memory.
+// Whether Codex has already extracted memories from a thread and merged them into its long-term
+// memory.
 enum class MemoryState { merged, pending, not_extracted, unknown };
 constexpr auto json_names(MemoryState) {
     using enum MemoryState;

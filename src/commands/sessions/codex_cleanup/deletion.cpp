@@ -30,7 +30,7 @@ process::Result run_delete(const std::string& program, const std::string& id) {
 // Lets Codex delete a thread. Returns nothing if Codex reports success and the file is gone.
 std::optional<CleanupFailure> delete_session(const std::string& program, const ArchiveItem& item) {
     const auto result = run_delete(program, item.id);
-    std::error_code unreachable;  // Such a file counts as gone.
+    std::error_code unreachable;  // Ignored: a file that can't be reached counts as gone.
     const bool file_gone = !std::filesystem::exists(item.path, unreachable);
     if (file_gone && result.exit.succeeded()) return {};
 
@@ -47,8 +47,8 @@ std::optional<CleanupFailure> delete_session(const std::string& program, const A
         file_gone};
 }
 
-// Returns whether the thread's file has left the archive since our scan without our deleting it. A
-// file that Codex has compressed is still there.
+// Returns whether the thread's file has disappeared from the archive since the scan, although this
+// function's caller hasn't deleted it. A file that Codex has compressed hasn't disappeared.
 bool has_disappeared(const ArchiveItem& item, const CleanupReport& report) {
     return !files::info(codex_rollout::stored_rollout(item.path)) &&
            std::ranges::find(report.deleted_ids, item.id) == report.deleted_ids.end();
@@ -71,7 +71,7 @@ Items delete_each(App& app, const std::string& program, const Items& items, std:
         app.emit(cleanup_progress,
                  {CleanupStage::progress, report.deleted, total, report.freed_bytes});
         const bool is_gone = has_disappeared(*item, report);
-        // Skip a thread that the user has taken out of the archive.
+        // Skip a thread that the user has taken out of the archive, because it is in use again.
         if (is_gone && codex_rollout::stored_threads(codex::codex_dir()).contains(item->id)) {
             continue;
         }

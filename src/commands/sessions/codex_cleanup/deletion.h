@@ -3,8 +3,8 @@
 #include "bridge/app.h"
 #include "commands/sessions/codex_cleanup/archives.h"
 
-// Deletes archived threads one after the other, by running Codex. Korvel never touches Codex's
-// files itself.
+// Deletes archived threads one after the other by running Codex, which also deletes them from its
+// databases.
 namespace desktop_lib::commands::codex_cleanup {
 
 // The thread at which the deletion has stopped.

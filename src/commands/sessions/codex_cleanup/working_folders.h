@@ -10,7 +10,7 @@ namespace desktop_lib::commands::codex_cleanup {
 
 enum class GroupKind {
     project,    // A folder in a project of Codex's desktop app.
-    temporary,  // In a folder that Codex has made for a day. All of them are one group.
+    temporary,  // A folder that Codex has made for one day. All such folders form one group.
     folder,     // Any other folder.
     unknown,    // The thread has no known folder. Only set by callers.
 };
