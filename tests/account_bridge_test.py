@@ -81,7 +81,7 @@ class AccountBridge(AccountsTest):
         self.assertEqual(len(self.service.requests("/oauth/token")), 1)
         self.assertEqual(len({request.headers["authorization"] for request in self.upstream()}), 1)
 
-        # If the service refuses a token early, Korvel renews the token and repeats the request.
+        # Even if ChatGPT refuses a token that hasn't expired, Korvel renews the token and repeats the request.
         self.service.fail("/codex/responses", times=1, status=401)
         self.assertEqual(self.ask()[0], 200)
         self.assertEqual(len(self.service.requests("/oauth/token")), 2)

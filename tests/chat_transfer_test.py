@@ -156,7 +156,7 @@ class ChatTransfer(ServiceTest):
         subprocess.run(["convert", "-size", "40x30", "xc:red", picture], check=True)
         self.talk("look at this", {"type": "localImage", "path": str(picture)},
                   {"type": "image", "url": "data:image/png;base64," + "A" * (5 << 20)})
-        # A newer Codex may write items that Korvel doesn't know.
+        # Add an item of a type that Korvel doesn't know, as a newer Codex might do.
         rollout, = self.codex_home.glob("sessions/*/*/*/*")
         with rollout.open("a") as file:
             file.write(text_of({"type": "event_msg", "payload": {
@@ -196,7 +196,8 @@ class ChatTransfer(ServiceTest):
             codex.ask("thread/resume", threadId=imported)
             codex.say(imported, "go on")
             listed = codex.ask("thread/list", limit=9)["data"]
-        # Codex drops what comes before the user's first message. Here that is a picture, so Korvel put the title first.
+        # Codex imports nothing that comes before the user's first text. This conversation begins with a picture, so
+        # Korvel has put the title in front of it, as the user's first message.
         self.assertEqual([(thread["id"], thread["preview"]) for thread in listed], [(imported, "look at this")])
         self.assertEqual(add("first"), ("newer_kept", imported))
         self.list(environment, imported)
@@ -210,14 +211,16 @@ class ChatTransfer(ServiceTest):
         outcome, branch = add("branch")
         self.assertEqual(outcome, "branch_created")
         self.assertEqual(add("branch"), ("unchanged", branch))
-        # A power cut can leave this file empty. Korvel has to repair it, because Codex would import nothing more.
+        # A power cut can empty Codex's list of imported conversations. Codex can't import anything then, so Korvel has
+        # to repair the list.
         imports = other_home / ".codex/external_agent_session_imports.json"
         self.assertTrue(imports.read_text())
         imports.write_text("")
         receive("newer", continued(files, " said on the phone ", "and more"))
         self.assertEqual(add("newer")[0], "updated")
 
-        # Codex drops the assistant's first message. Korvel must notice it, although the user then says the same.
+        # Codex doesn't import a message of the assistant at the start of a conversation. Korvel must notice that this
+        # message is missing, although the user's message after it has the same text.
         receive("echo", continued(begun_by_the_assistant(files, "hello"), "hello"))
         outcome, echo = add("echo")
         self.assertEqual((outcome, add("echo")), ("added", ("unchanged", echo)))
@@ -242,7 +245,7 @@ class ChatTransfer(ServiceTest):
             turn, = codex.ask("thread/read", threadId=empty, includeTurns=True)["thread"]["turns"]
             codex.ask("thread/revert", threadId=empty, beforeTurnId=turn["id"])
         said = ["look at this", "You said: look at this", "right", "You said: right"]
-        # The picture's file changes after the message was sent. The package must contain the old one.
+        # Change the picture's file after the message was sent. The package must still contain the red picture.
         subprocess.run(["convert", "-size", "40x30", "xc:blue", picture], check=True)
         files, texts = self.sent(thread)
         self.assertEqual(texts, said)
@@ -297,7 +300,7 @@ class ChatTransfer(ServiceTest):
         self.assertEqual(self.korvel.call("codex_chat_transfer_status", sessionId=offer["sessionId"])["status"], "expired")
         for name, body, status in (("Upper", "x", 400), ("a" * 81, "x", 400), ("empty", "", 400)):
             self.assertEqual(self.phone.ask(f"upload/{name}", "-d", body)[0], status, name)
-        # This package was encrypted with the password of the previous session.
+        # This package was encrypted with the password of an earlier transfer.
         self.assertEqual(self.phone.ask("upload/locked", "--data-binary", f"@{self.phone.folder}/sealed")[0], 200)
         changed = files["portable/events.jsonl"].replace(b"hello", b"hullo")
         self.assertEqual(self.phone.send("changed", files | {"portable/events.jsonl": changed})[0], 200)

@@ -67,7 +67,7 @@ class CodexCatalog(ServiceTest):
             self.assertEqual(answer.returncode, 0, answer.stderr)
             request, = self.service.requests("/v1/responses")
             body = json.loads(request.body)
-            # Of the input, compare only the tools: its texts depend on the list of models.
+            # Compare only the tools in the request's input. The texts in the input depend on the list of models.
             body["input"] = [item["tools"] for item in body["input"] if item["type"] == "additional_tools"]
             for differing in ("model", "client_metadata", "prompt_cache_key"):
                 body.pop(differing)
@@ -87,7 +87,8 @@ class CodexCatalog(ServiceTest):
     def test_a_list_that_a_new_codex_refuses_is_not_used(self):
         self.apply()
         before = self.catalog.read_text()
-        # This Codex doesn't read Korvel's list, because its app-server has another CODEX_HOME.
+        # Imitate a Codex that refuses Korvel's list of models: its app-server reads another configuration, which
+        # doesn't name the list.
         self.replace_codex(f'[ "$1" = app-server ] && export CODEX_HOME={self.home}; exec {program()} "$@"')
         with self.assertRaisesRegex(Refused, "^当前工具拒绝读取模型列表："):
             self.apply(menu=["newer"])

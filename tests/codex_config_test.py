@@ -67,7 +67,8 @@ class Editor(KorvelTest):
         self.refuses("config.toml 语法错误，未保存任何改动，请检查编辑内容", self.save, "a = sk-secret", sha256(CONFIG))
         self.assertNotIn("sk-secret", self.korvel.errors)
 
-        # This name looks like a key, but isn't secret.
+        # The editor hides words that look like generated API keys, such as the name of this server. Saving must put the
+        # name back.
         server = "[mcp_servers.WeChatDevTools]\n"
         self.write(self.config, server)
         editor = self.read()

@@ -47,7 +47,7 @@ class CodexProxy(ServiceTest):
         self.assertIn("tool says hi", self.ask("run: echo tool says hi"))
         (self.home / "picture.png").write_bytes(PICTURE)
         self.assertIn("You said: look", self.ask("-i", "picture.png", "--", "look"))
-        # The service stores the picture, and the request contains only its address.
+        # Korvel has uploaded the picture, and the request to the model contains only the picture's address.
         address = re.search(r'"image_url":"([^"]*)"', self.service.requests("/v1/responses")[-1].body)[1]
         with urllib.request.build_opener(urllib.request.ProxyHandler({})).open(address) as stored:
             self.assertEqual(stored.read(), PICTURE)
@@ -93,7 +93,7 @@ class CodexProxy(ServiceTest):
                 with self.taken_after_reboot(old["port"], listens):
                     new = self.start_proxy(preferredPort=old["port"])
                     self.assertTrue(self.korvel.call("codex_port_was_taken"))
-                # Korvel uses a new port and token, because the other user may know the old ones.
+                # Another user has the old port now, and may have received the old token there. So Korvel changes both.
                 self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
                 self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
@@ -128,12 +128,14 @@ class CodexProxy(ServiceTest):
         self.ask(*go_on, *summed_up, "on")
         self.keys()
 
-        # The other service can't read the encrypted reasoning and summary. Korvel repeats the request without the
-        # reasoning, then also without the summary. The fourth request has the command's output.
+        # Switch to another model service. It can't decrypt the reasoning and the summary that the first service has
+        # written. So Korvel repeats the request without the reasoning, and then also without the summary. The fourth
+        # request has the command's output.
         self.korvel.call("set_codex_proxy_upstream_override", config={**self.upstream, "apiKey": "other-key"})
         self.ask(*go_on, "run: seq 1 4000")
         self.assertEqual(self.keys(), ["Bearer other-key"] * 4)
-        # Codex doesn't know that another service answers, and lets it summarize the conversation.
+        # Codex doesn't notice that another model service answers now, and asks that service to summarize the
+        # conversation.
         self.ask(*go_on, *summed_up, "on")
         summary, turn = [request.body for request in self.service.requests("/v1/responses")]
         self.assertIn("last answers from that time:\\n\\nDone: ", summary)

@@ -97,7 +97,7 @@ class CodexRelay(ServiceTest):
             if lock.exists():
                 os.utime(lock, (0, 0))
         self.korvel.call("apply_relay_config", config=self.relay)
-        # Korvel may still hold the lock, because it also reads the configuration when it starts.
+        # After its start, Korvel checks Codex's config.toml in the background. It may still hold the file's lock.
         self.eventually(lambda: not lock.exists())
 
     def test_a_file_that_is_not_valid_toml_is_not_changed(self):

@@ -19,7 +19,7 @@ class Rollout(ServiceTest):
         self.eventually(lambda: list(self.codex_home.glob("sessions/*/*/*/rollout-*")))
         self.assertEqual(self.korvel.call("desktop_pet_active_tasks"), [])
 
-        # The pet also reports a task that began before the pet was switched on.
+        # The desktop pet shows what Codex is doing, even if the task began before the pet was switched on.
         self.korvel.call("plugin:store|set", file="settings.json", key="desktopPet.enabled", value=True)
         started = self.korvel.wait_for("korvel://codex-rollout")
         self.assertEqual(started["kind"], "task_started")

@@ -56,7 +56,7 @@ class CodexSessions(ServiceTest):
         self.use_provider("old")
         kept, = self.talk("keep me")
         first, second, third = self.archive("one", "two", "three")
-        # Codex stores an edited conversation in several files.
+        # Edit a conversation. Codex then stores it in several files, and all of them have to be deleted.
         with AppServer(self.environment) as codex:
             edited = codex.talk(self.work, "edited")
             codex.say(edited, "wrong")
@@ -133,7 +133,8 @@ class CodexSessions(ServiceTest):
             self.assertEqual(self.listed(), set())
             self.assertEqual(self.korvel.call("codex_legacy_thread_count"), {"active": 3, "archived": 1})
 
-            # The thread that Codex has open isn't moved yet, and keeps what is said in it meanwhile.
+            # Korvel gives the threads of the old provider to its own provider, so that Codex lists them again. The
+            # thread that Codex has open has to wait, and must not lose what is said in it meanwhile.
             self.assertEqual(self.korvel.call("adopt_codex_legacy_threads"), {"migrated": 2, "skipped": None})
             adoption = self.korvel.call("adopt_codex_legacy_threads")
             self.assertEqual(adoption, {"migrated": 0, "skipped": "这些对话正在 Codex 中打开，请退出 Codex 后重试"})
@@ -148,7 +149,7 @@ class CodexSessions(ServiceTest):
             codex.ask("thread/resume", threadId=busy)
             codex.say(busy, "and on")
 
-        # Korvel makes a backup each time it moves threads, even if that happens twice within a moment.
+        # Korvel has given threads to another provider twice, each time after a backup of Codex's database.
         backups = sorted((self.codex_home / ".korvel-backups").glob("state-*"))
         providers = []
         for backup in backups:
@@ -156,7 +157,7 @@ class CodexSessions(ServiceTest):
                 providers.append({name for name, in database.execute("SELECT model_provider FROM threads")})
         self.assertEqual(providers, [{"old"}, {"old", "custom"}])
 
-        # The log names each thread that was moved, and names the thread that had to wait only once.
+        # The log has one line for each thread that got another provider, and one about the thread that had to wait.
         korvel = self.korvel
         self.stop_korvel()
         self.assertCountEqual(re.findall(r"\[codex-threads\] (.*)", korvel.errors), [
@@ -213,18 +214,18 @@ class CodexSessions(ServiceTest):
             own = codex.start_thread(self.work, model="mine--gpt-5.5")
             codex.say(own, "say: 3")
             threads = old, own, *[codex.talk(self.work, "say: 3") for _ in range(3)]
-            # Codex summarizes a long thread.
+            # Let Codex summarize this thread, as it does when a thread gets long.
             codex.compact(threads[3])
         self.assertEqual(run_codex(self.environment, "archive", threads[-1]).returncode, 0)
         with_korvel = ["custom gpt-6-sol", "custom mine--gpt-5.5"] + 3 * ["custom gpt-5.5"]
         self.assertEqual(self.providers(*threads), with_korvel)
 
         for _ in range(2):
-            # Switch the service off while Codex answers in one of the threads.
+            # Switch Korvel's model service off while Codex is answering in one of the threads.
             with AppServer(self.environment) as codex:
                 self.switch_service_off_during_answer(codex, threads[2], dict.fromkeys(threads, "old gpt-6-sol"))
-                # Codex still uses Korvel's provider in this thread. When it writes that into its database, Korvel
-                # corrects it.
+                # As long as Codex has this thread open, each message may bring Korvel's provider or model back into
+                # Codex's database. Korvel has to correct that every time.
                 for _ in range(3):
                     codex.say(threads[2], "still here")
                     self.eventually(lambda: self.providers(*threads) == 5 * ["old gpt-6-sol"])
@@ -255,13 +256,13 @@ class CodexSessions(ServiceTest):
         threads += self.talk("say: 3")
         self.assertEqual(self.providers(*threads), 2 * ["custom gpt-5.5"])
         self.check_can_continue(*threads)
-        # Switch the service off while Codex answers in one of the threads.
+        # Switch Korvel's model service off while Codex is answering in one of the threads.
         with AppServer(self.environment) as codex:
             self.switch_service_off_during_answer(codex, threads[0], dict.fromkeys(threads, "custom m-1"))
         self.wait_until_settled()
         self.check_can_continue(*threads)
 
-        # The threads also follow if another program puts the user's provider back into the configuration.
+        # Another program may put the user's provider back into Codex's configuration. The threads must still continue.
         self.switch_service_on()
         self.check_can_continue(*threads)
         self.use_provider("custom", model="m-1")
@@ -274,7 +275,8 @@ class CodexSessions(ServiceTest):
         file, = self.codex_home.glob("sessions/**/*.jsonl")
         content = file.read_bytes()
         self.switch_service_on()
-        # Another program replaces Korvel's provider. Korvel notices that twice before the provider is back.
+        # Another program replaces Korvel's provider in Codex's configuration. Korvel notices that, but must not change
+        # this thread, which has never used Korvel's service.
         self.use_provider("old")
         for _ in range(2):
             self.korvel.call("codex_threads_left")
@@ -319,7 +321,7 @@ class CodexSessions(ServiceTest):
         self.write(".codex/config.toml", f'model_provider = "one"\n{providers}')
         self.switch_service_on()
         self.korvel.call("adopt_codex_legacy_threads")
-        # An earlier version of Korvel stored only this part.
+        # Keep only "threads" in this file, because an earlier version of Korvel stored nothing else there.
         memory = self.codex_home / ".korvel-threads.json"
         memory.write_text(json.dumps({"threads": json.loads(memory.read_text())["threads"]}))
         self.switch_service_on()
@@ -343,7 +345,7 @@ class CodexSessions(ServiceTest):
         for steps in (
             "on say sum look off say on say edit off say",
             "on say say say edit say off edit say",
-            # A step with a "'" happens in the fork.
+            # A step with a "'" happens in a fork of the conversation, every other step in the conversation itself.
             "on say sum say off fork say' on say off say' say",
             "on say off say on rebuild say off",
             "on say sum say compress rebuild off say",
@@ -378,8 +380,8 @@ class CodexSessions(ServiceTest):
                     self.assertEqual((heard, request.headers["authorization"]), (sum(said[mark], []), key))
 
     def test_codex_can_reopen_its_threads_after_korvel_has_ended(self):
-        # This name is too long to replace "custom" in the rollout file. Korvel has to write a new file, which must wait
-        # until Codex has closed the thread.
+        # A thread's file names its provider. This name is too long to replace "custom" there, so Korvel has to write a
+        # new file. For that, it must wait until Codex has closed the thread.
         name = "a-company-of-its-own"
         self.use_provider(name)
         self.connect_codex()
@@ -410,7 +412,8 @@ class CodexSessions(ServiceTest):
     def test_codexs_terminal_server_is_restarted_once_its_commands_have_ended(self):
         may_end, ended, calls = (self.home / name for name in ("may_end", "ended", "calls"))
         command = f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'"
-        # In the last case, all terminals are closed, but Codex's server for them still knows Korvel's key.
+        # In the last case, no terminal is open any more, but Codex's server for terminals is still running with the API
+        # key of Korvel's service. So the server must be restarted, too.
         for said, quits in ((command, False), (command, True), (None, False)):
             self.connect_codex()
             with self.subTest(said=said, quits=quits), AppServer(self.environment) as codex:

@@ -27,7 +27,7 @@ class DesktopCliTest(KorvelTest):
 
     def sh(self, line, **variables):
         """Runs a command line in a new shell. Returns its exit status, output and errors."""
-        # Nothing listens at this proxy, so requests to this computer fail if they use it.
+        # Nothing listens at this proxy. So if a request to this computer used it by mistake, the request would fail.
         environment = self.environment | {"PATH": f"{self.launcher.parent}:{self.environment['PATH']}",
                                           "http_proxy": "http://127.0.0.1:9"} | variables
         done = subprocess.run(["/bin/sh", "-c", line], env=environment, cwd=self.home, stdin=subprocess.DEVNULL,
@@ -84,7 +84,7 @@ class Access(DesktopCliTest):
         self.assertIn("请先在 Korvel Desktop 中开启中转服务", self.refused("codex"))
         self.assertEqual(self.log(), [("codex.resolve", "failed")])
 
-        # The next run of the application doesn't accept the token of this one.
+        # After a restart, Korvel refuses the former access token.
         old = self.endpoint_file.read_text()
         self.stop_korvel()
         self.assertFalse(self.endpoint_file.exists())

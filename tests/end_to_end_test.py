@@ -33,7 +33,7 @@ class EndToEnd(ServiceWindowTest):
         self.wait_for("服务已开启")
         self.assertIn("You said: hello", self.ask_codex())
 
-        # A killed program can't restore any settings, so its next start has to do it.
+        # Kill Korvel. After the next start, its service works again, and can still be switched off.
         self.window.process.kill()
         self.quit()
         self.wait_for("服务已开启")

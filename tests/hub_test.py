@@ -125,7 +125,7 @@ class ToolServer(Hub):
                 self.service.fail("/hub/directory", times=1, **fault)
                 self.assertEqual(self.failure("list_teammates"), reason)
 
-        # The hub may have received the question although the connection broke, so Korvel must not send it again.
+        # The team's service may have received the question before the connection broke. So Korvel must not repeat it.
         self.service.clear_requests()
         self.service.fail("/hub/query", times=1, cut=True, body='{"query":')
         self.assertIn(uncertain, self.failure("ask_teammate", who="release", question="once"))
@@ -144,7 +144,7 @@ class ToolServer(Hub):
             with connection:
                 self.assertIn("CONNECT hub.korvel-service.example:443 ", connection.recv(4096).decode())
 
-        # The file may contain a password.
+        # This file has Korvel's proxy variables, which may contain a password. So only the user may read the file.
         told = self.data / "network-environment.json"
         self.assertEqual(told.stat().st_mode & 0o777, 0o600)
         del self.environment["https_proxy"]
@@ -172,7 +172,8 @@ class CodexTools(Hub):
     def test_codex_asks_a_teammate_and_quotes_the_answer(self):
         self.assertEqual(self.sync(), {"installed": True, "directorySynced": True, "sourceCount": 2, "promptNames": [
             "/prompts:ask-team", "/prompts:ask-release", "/prompts:ask-billing"]})
-        # Codex passes only the variables of its configuration on to the tool server, so name the hub in a file.
+        # Codex starts Korvel's tool server without the environment variables of this test. So this file has to name the
+        # address of the team's service.
         route = {"version": 1, "origin": self.service.address, "revision": 1, "preferences": None}
         self.write(f"{self.data}.dev/network-route.json", json.dumps(route))
         self.config.write_text(f"""model_provider = "here"
@@ -236,7 +237,7 @@ base_url = "{self.service.address}/v1"
                               "ask-..-..-..-escaped.md", "ask-source-..-..-x.md"}, names)
         self.assertEqual(list(self.home.rglob("*escaped.md")), [self.codex_home / "prompts/ask-..-..-..-escaped.md"])
 
-        # If the hub can't be reached, the commands from the last time stay.
+        # If the team's service can't be reached, Codex keeps the commands that it already has for asking teammates.
         self.service.stop()
         status = self.sync()
         self.assertEqual((status["directorySynced"], len(status["promptNames"])), (False, 6))

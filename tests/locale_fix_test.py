@@ -69,16 +69,17 @@ class LocaleFix(KorvelTest):
         own = settings.read_text()
         self.install_application()
 
-        # Where ChatGPT can be reached, Korvel first asks whether the user wants the fix anyway.
+        # If ChatGPT can be reached directly, its app doesn't need the language fix. Then this call only returns a
+        # reason, which the user has to confirm first.
         acknowledged = self.fix()["systemProxyReason"]
-        # A second call works even if the first one still waits for the user's confirmation.
+        # If the first call has returned no reason, it has already applied the fix. The second call must work anyway.
         outcome = self.fix(acknowledgedPreflightReason=acknowledged)
         self.assertTrue(outcome["ok"] and outcome["awaitingConfirmation"], outcome)
         port = re.search(r"http://127\.0\.0\.1:(\d+)/korvel-proxy\.pac", settings.read_text())[1]
 
         self.korvel.process.kill()
         self.korvel.process.wait()
-        # The desktop's settings still name this port.
+        # The desktop's proxy settings still name the port of the killed Korvel, so no other user may get that port.
         self.check_nobody_can_take(int(port))
         self.stop_korvel()
         self.korvel.call("codex_app_running")

@@ -36,7 +36,7 @@ class ModelProxy(ModelProxyTest):
         self.assertEqual([self.ask(), self.ask()], [403, 403])
 
         events = [self.korvel.wait_for("codex-proxy-event") for _ in range(8)]
-        # The second request may begin before Korvel reports the end of the first.
+        # Take only the events of the first request, because those of the second one may come in between.
         stages = [event for event in events if event["id"] == events[0]["id"]]
         self.assertEqual([(event["kind"], event["phase"]) for event in stages], [
             ("start", "preparing"), ("phase", "waiting_response"), ("phase", "receiving"), ("end", "receiving")])
@@ -71,7 +71,7 @@ class ModelProxy(ModelProxyTest):
                 answer = others.submit(self.ask, **turn)
                 self.korvel.wait_for("codex-proxy-event", where=lambda event: event["phase"] == "waiting_network")
             self.assertEqual(answer.result(), 200)
-        # Waiting doesn't help against an expired certificate.
+        # If the certificate has expired, waiting doesn't help, so Korvel must report the failure at once.
         relay.expire_certificate()
         self.start(relay.origin)
         self.assertEqual(self.ask(**turn), 502)

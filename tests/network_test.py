@@ -66,7 +66,7 @@ class Servers(KorvelTest):
         port = relay.server.server_port
         relay.resolve_to("127.0.0.2", "127.0.0.3")
         self.launch_prefix = relay.launch_prefix()
-        # The first address accepts no connection: its queue has room for one, which the test itself opens.
+        # Make the first address accept no connection: its queue has room for only one, and the test itself fills it.
         with socket.create_server(("127.0.0.2", port), backlog=0), socket.create_connection(("127.0.0.2", port)):
             self.assertEqual(self.ask(f"https://{relay.name}:{port}"), 200)
 
@@ -186,7 +186,7 @@ class SystemProxy(KorvelTest):
         script.write_text(f"function FindProxyForURL() {{ return 'HTTPS {relay.origin.removeprefix('https://')}'; }}")
         self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)
         self.assertEqual(relay.tunnels, ["192.0.2.1:443"])
-        # If the proxy script is broken, no request leaves.
+        # If the system's proxy script is broken, Korvel must not send any request.
         script.write_text("broken(")
         self.check(False, {"pac": True, "pacUrl": script.as_uri()}, settings=auto % script.as_uri(), limit_ms=20000)
         self.korvel.quit()
@@ -251,7 +251,8 @@ class Routes(KorvelTest):
         self.assertEqual(self.korvel.wait_for("desktop-network-route-changed", where=lambda s: s["revision"] == 2), state)
         self.assertRegex(good.requests[0][1], r"^/api/health\?routeProbe=\d+-\w+$")
 
-        # If a request on an old route fails late, Korvel returns the current route without searching again.
+        # The page may report late that the former address of Korvel's service has failed. Then Korvel returns the
+        # present address without searching again.
         self.assertEqual(self.korvel.call("failover_network_route", failed=failed), state)
         self.assertEqual(len(good.requests), 1)
         good.stop()

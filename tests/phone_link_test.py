@@ -132,7 +132,7 @@ class Sessions(PhoneTest):
                                              event["peer"] == phone.id and event["kind"] != "handshake")
                 self.assertEqual(event["kind"], kind)
                 self.assertTrue(event["detail"].startswith(detail), event)
-        # Unlike the other messages, an unknown one doesn't end the session.
+        # Unlike other invalid messages, one of an unknown type doesn't end the phone's connection.
         phone.do("write", text=ping)
         self.assertEqual(phone.next("message"), {"message": {"t": "pong"}})
 
@@ -168,7 +168,7 @@ class Pictures(PhoneTest):
     def test_a_picture_arrives_as_it_was_announced_or_not_at_all(self):
         phone = Phone(self)
         self.connected(phone)
-        # A request for a picture that hasn't arrived yet waits for it.
+        # Korvel's page may ask for a picture before the phone has sent it. Then the page's call waits for the picture.
         digest = "sha256:" + hashlib.sha256(b"picture").hexdigest()
         early = self.take("early", 7, digest)
         self.upload(phone, "early", "picture")
@@ -246,7 +246,7 @@ class BadPhones(PhoneTest):
             for _ in range(100):
                 self.korvel.call("p2p_send_zelvo", peer=bad.id, msg=message)
         self.answers(good)
-        # 200 MB were sent, and Korvel must not keep them. AddressSanitizer frees memory only after a while.
+        # Korvel must not keep the 200 MB that were sent. AddressSanitizer frees memory later, so its limit is higher.
         self.assertLess(self.memory_mib() - before, 150 if "sanitize" not in str(runner) else 400)
         event = self.korvel.wait_for("p2p://session", where=lambda event: event["kind"] != "handshake")
         self.assertIn("the phone doesn't read", event["detail"])

@@ -74,7 +74,7 @@ class PhoneApp:
 class PhoneWork(DesktopTest, ServiceWindowTest):
     def setUp(self):
         super().setUp()
-        # Korvel asks logind to keep the computer awake.
+        # Imitate logind, which Korvel asks to keep the computer awake.
         self.mock_service("logind")
         self.environment["HTTPS_PROXY"] = "http://127.0.0.1:9"
         self.keys = {"phone-1": "07" * 32, "phone-2": "09" * 32}

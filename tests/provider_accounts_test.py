@@ -59,7 +59,7 @@ class ProviderAccounts(AccountsTest):
         self.assertEqual((renewed["id"], renewed["generation"], renewed["reauth"]), (account["id"], 2, False))
         self.assertEqual([service["name"] for service in self.call("read_custom_relay_config")["services"]], ["Again"])
 
-        # If the file of accounts is lost, the user gets the service back by signing in again.
+        # If the file with the tokens of ChatGPT accounts is lost, the user only has to sign in again.
         self.stop_korvel()
         self.file.unlink()
         self.assertEqual(self.refused("provider_oauth_status", serviceId=id, refreshToken=False), SIGN_IN_AGAIN)
@@ -120,8 +120,8 @@ class ProviderAccounts(AccountsTest):
     def test_expiring_tokens_are_renewed_in_the_background(self):
         self.control(token_seconds=50)
         self.sign_in()
-        # The file of services gets lost, and a new one is begun. Korvel must not think that the user has deleted the
-        # account's service.
+        # The user's list of model services gets lost, and a new one is begun. Korvel must not conclude that the user
+        # has deleted the ChatGPT account from the list.
         services = self.data / "custom-relay.json"
         services.unlink()
         self.call("save_custom_relay_config", config={"name": "New", "baseUrl": "https://a.example", "apiKey": "sk-1"})
@@ -140,7 +140,8 @@ class ProviderAccounts(AccountsTest):
         renewal = self.service.requests("/oauth/token")[-1]
         self.assertRegex(renewal.body, r"^grant_type=refresh_token&refresh_token=refresh-ann%3Ahome%3A1&client_id=app_\w+$")
 
-        # Korvel deletes an account that no service uses.
+        # Now the user's list of model services exists, but is empty. So Korvel deletes the ChatGPT account, which isn't
+        # in the list.
         services.write_text('{"accounts": [{"ownerUserId": "me"}]}')
         self.stop_korvel()
         self.korvel.call("read_custom_relay_config", ownerUserId="me")
@@ -191,7 +192,8 @@ class ProviderAccounts(AccountsTest):
         self.assertEqual(self.refused(command, **reset("1")), unclear)
         self.assertEqual(self.refused(command, **reset(first) | {"confirmation": phrase.lower()}), unclear)
 
-        # The response gets lost, and then Korvel is restarted.
+        # The response to the first reset of the usage limit gets lost, and then Korvel is restarted. Korvel must refuse
+        # a second reset until the first one is settled, because each may cost a credit.
         self.service.fail("/consume", times=1, cut=True)
         self.assertEqual(self.refused(command, **reset(first)), UNCONFIRMED)
         self.stop_korvel()

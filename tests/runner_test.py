@@ -23,7 +23,7 @@ class Runner(ServiceTest):
         super().setUp()
         # Install Codex as a script that starts it, as package managers do.
         self.program("codex", f'exec {program()} "$@"')
-        # Nothing listens at these proxies, so requests to this computer fail if they use them.
+        # Nothing listens at these proxies. So if a request to this computer used one by mistake, it would fail.
         self.environment |= {"HTTPS_PROXY": "http://127.0.0.1:9", "http_proxy": "http://127.0.0.1:9"}
         self.connect_codex()
 
@@ -84,7 +84,8 @@ class Runner(ServiceTest):
         self.start_and_connect(lambda: self.korvel.call("start_codex_app_server", port=None, codexPath=None)).talk(self.home, "hello")
         self.assertNotIn("x-korvel-zelvo-run", self.service.requests("/v1/responses")[0].headers)
 
-        # Codex writes its environment into this folder, including the token for billing, so only the user may read it.
+        # Codex writes its environment variables into this folder. They include a secret token, so only the user may
+        # open the folder.
         self.assertEqual((self.codex_home / "shell_snapshots").stat().st_mode & 0o777, 0o700)
 
     def start_working(self):
@@ -107,7 +108,7 @@ class Runner(ServiceTest):
         self.check_nothing_is_left()
         self.assertEqual(records.read_text(), "")
 
-        # Kill Codex. Once it has ended, the next start notices that and cleans up.
+        # Kill Codex in the middle of a command. When Codex is started again, Korvel must also end the old command.
         dead = self.start_working()
         [id] = self.processes("app-server")
         os.kill(id, signal.SIGKILL)
@@ -119,7 +120,7 @@ class Runner(ServiceTest):
         self.start_working()
         [id] = self.processes("app-server")
         self.korvel.process.kill()
-        # Another program may have got a recorded process id. Korvel must not end it.
+        # Korvel's list of Codex processes may have an id that belongs to another program now. That program must go on.
         other = subprocess.Popen(["tail", "-f", "/dev/null"], start_new_session=True)
         self.addCleanup(other.wait)
         self.addCleanup(other.kill)
@@ -139,7 +140,8 @@ class Runner(ServiceTest):
             stranger.settimeout(0)
             with self.assertRaises(BlockingIOError):
                 stranger.accept()
-        # The Codex that couldn't use the port has ended, and Korvel starts another one.
+        # Codex couldn't use the port of the other program, and has ended. Now that the port is free, Korvel starts
+        # Codex again.
         self.start_and_connect(lambda: self.korvel.call("start_codex_app_server", port=port, codexPath=None))
 
     def test_invalid_ids_and_tokens_are_refused(self):

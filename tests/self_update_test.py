@@ -16,7 +16,7 @@ class SelfUpdate(ServiceWindowTest):
         # Install a copy: the update replaces the program, and other tests need the original.
         self.installed = self.home / "bin/korvel"
         self.installed.parent.mkdir()
-        # Strip the copy, so that the stand-in can pack it before Korvel gives up waiting.
+        # Strip the copy. Otherwise, the test's update service would need longer to pack it than Korvel waits.
         subprocess.run(["llvm-strip-19", built, "-o", self.installed], check=True)
         replaced = mock.patch.object(window, "program", self.installed)
         replaced.start()

@@ -154,7 +154,7 @@ class RealWindow(WindowTest):
         self.assertEqual(self.window.run("return localStorage.getItem('lang')"), "zh")
 
     def restart(self):
-        # The page may be gone before the driver gets the script's result.
+        # The restart may end the page before WebDriver has the script's result. Ignore that error.
         with contextlib.suppress(Refused):
             self.window.run("setTimeout(() => __shell.invoke('plugin:process|restart'))")
 

@@ -51,7 +51,7 @@ class ZelvoCodexThreads(ServiceTest, ProjectTest):
         self.assertEqual([text for who, text, _ in history if who == "tool-completed"], ["已读取 new.txt", "编辑了 1 个文件"])
         self.assertIn(("assistant-message", "", ["drawn.png"]), history)
 
-        # A phone that continues the thread can get the same pictures, as long as phones may open the project.
+        # When a phone continues this thread, it can also get the pictures, as long as phones may open the project.
         self.adopt(thread)
         page = self.call("timeline_page", input={"threadId": "t1", "afterSeq": 0}, projects=self.projects)
         media = [media for event in page["events"] for media in event["payload"].get("media", ())]

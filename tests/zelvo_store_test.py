@@ -19,7 +19,7 @@ def now_ms():
     return int(time.time() * 1000)
 
 
-# Returns the SQL for a database as the given version of Korvel's schema had it.
+# Returns the SQL that creates a database with this older version of Korvel's schema.
 def old_schema(version):
     since = lambda first, text: text if version >= first else ""
     kinds = "'managed_worktree', 'shared_non_git'" + since(7, ", 'shared_local'")
@@ -133,7 +133,7 @@ class Opening(StoreTest):
                                  [("c",), ("a",), ("b",)])
                 with self.assertRaisesRegex(sqlite3.IntegrityError, "accepted_seq must be positive"):
                     self.sql("UPDATE zelvo_operations SET accepted_seq = 0")
-                # Older versions didn't allow this kind of workspace.
+                # Before version 7, the database refused workspaces of this kind.
                 self.accept("d", "t2", workspaceId="w2", workspaceKind="shared_local")
                 self.assertEqual(self.runnable(), ["c", "a", "b", "d"])
 
@@ -209,14 +209,15 @@ class Opening(StoreTest):
         old = page("old")
         self.assertGreater(len(old["events"]), 40)
         self.assertNotIn("old 30", str(old))
-        # Because the epoch is new, phones request all events again. The events are numbered without gaps.
+        # Korvel has renumbered the remaining events without gaps. The new "epoch" makes phones request all of them
+        # again.
         self.assertNotEqual(old["epoch"], before[0]["epoch"])
         self.assertEqual([event["seq"] for event in old["events"]], [*range(1, len(old["events"]) + 1)])
         self.assertEqual(self.runnable(), ["old", "new"])
         self.assertEqual(self.sql("PRAGMA integrity_check"), [("ok",)])
         aside = self.korvel.wait_for("zelvo-store-damaged")
 
-        # SQLite doesn't notice damage within a long text.
+        # SQLite doesn't notice damage within a text, so Korvel itself has to find the broken JSON.
         for thread, text in ("old", "{"), ("new", b"\xff"):
             self.accept(f"long {thread}", thread)
             self.sql("UPDATE zelvo_operations SET request_json = CAST(? AS TEXT) WHERE client_operation_id = ?",
@@ -312,7 +313,8 @@ class Turns(StoreTest):
             self.assertIsNone(self.call("resume_thread_queue", **resume))
         self.assertEqual(sorted(self.runnable()), ["c2", "c3", "other"])
 
-        # A new turn shows that the user knows about the failure. It runs, and the waiting turn is cancelled.
+        # After a failed turn, the next one waits for the user's decision. If the user sends a new turn instead, that
+        # one runs, and the waiting one is cancelled.
         self.report(second, "indeterminate", "possible")
         self.accept("c4")
         self.assertEqual(sorted(self.runnable()), ["c4", "other"])
@@ -478,7 +480,7 @@ class Conversation(StoreTest):
         self.assertEqual(self.call("expire_approval", approvalId="a1"), approved)
         self.assertEqual(self.refusal("resolve_approval", approvalId="a1", decision="denied"), "审批已经处理或过期")
 
-        # A late answer is refused, and the approval expires.
+        # If the user answers a request for approval too late, the answer is refused and the request expires.
         self.call("create_approval", input=ask | {"approvalId": "a2"})
         self.sql("UPDATE zelvo_approvals SET expires_at = ? WHERE approval_id = 'a2'", now_ms())
         with self.assertRaisesRegex(Refused, "^审批已经过期$"):
@@ -578,7 +580,7 @@ class Upkeep(StoreTest):
         for name, age, state in (("a", 31, "delivered"), ("b", 29, "delivered"), ("c", 99, "failed")):
             self.sql("INSERT INTO zelvo_notification_outbox VALUES (?, 'd', 'turn_completed', 't', ?, ?, 0, 1, 1, ?)",
                      name, name, state, now - age * DAY)
-        # The home folder had another name when "new.png" was stored.
+        # After the home folder was renamed, the database has an old path for "new.png". The picture must still be kept.
         self.sql("UPDATE zelvo_artifacts SET local_locator = '/before/artifacts/new.png' WHERE thread_id = 'new'")
         (artifacts / "folder").mkdir(parents=True)
         for name, age in (("old.png", 99), ("new.png", 99), ("lost.png", 8), ("fresh.png", 6), ("folder/in.png", 99)):
@@ -669,7 +671,7 @@ class Kills(StoreTest):
             FROM zelvo_timeline_events e WHERE e.operation_id = o.operation_id AND kind = 'user.message')"""), [])
         stored = dict(self.sql("SELECT client_operation_id, state FROM zelvo_operations"))
         for name, answered in reached.items():
-            # The program may have stored one more step than it has confirmed.
+            # A killed Korvel may have stored one more state than it has reported, so accept both states.
             at_least = -1 if answered is None else self.steps.index(answered)
             done = self.steps.index(stored[name]) if name in stored else -1
             self.assertIn(done, (at_least, at_least + 1), name)

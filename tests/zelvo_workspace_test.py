@@ -107,7 +107,7 @@ class Workspace(KorvelTest):
         write_record()
         self.assertRegex(self.refusal_of(self.prepare), "^旧工作区凭据无效：missing field `createdAt`")
 
-        # The user can change the branch of this copy, although the repository itself is somewhere else.
+        # The user can change the branch of this old copy of a repository, although it isn't in the project's folder.
         record["createdAt"] = 0
         write_record()
         self.run_git(folder / "tree", "init", "-b", "main")

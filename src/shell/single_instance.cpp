@@ -15,8 +15,8 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto socket_name = "instance.sock";
-// How long to wait for an instance that is about to end: it may still be waiting for an answer that
-// must not be lost.
+// How long to wait for an instance that is about to end. It may still be waiting for new tokens of
+// a ChatGPT account, without which the user would have to sign in again.
 constexpr auto patience = 60s;
 constexpr int patience_for_answer = 10'000;  // In milliseconds.
 
@@ -50,10 +50,9 @@ Descriptor listen_in(const files::Path& path) {
     return socket;
 }
 
-// Tells the running instance that the user has started the program again. Returns false if it
-// doesn't answer. The connection itself is the message, one byte the answer: a process that was
-// killed or has crashed may still accept connections until the system has cleaned it up, but it
-// never answers.
+// Reports to the running instance that the user has started the program again, by connecting to its
+// socket. Returns false if the instance doesn't answer with one byte. A connection alone proves
+// nothing: the system may still accept it for a process that was killed.
 bool tell_other(const files::Path& path) {
     const auto folder = open_folder(path);
     const auto address = address_in(folder);
@@ -74,8 +73,8 @@ std::unique_ptr<SingleInstance> SingleInstance::take(const std::filesystem::path
     // Make the folder private, because WebKit stores the pages' data there in files that other
     // users could read.
     files::make_private_folder(folder);
-    // Try again while the other instance doesn't answer: it may have only just started, or be about
-    // to end, which releases the lock.
+    // If another instance holds the lock but doesn't answer, try again. Either it has only just
+    // started and will soon answer, or it is about to end and will release the lock.
     const auto end = std::chrono::steady_clock::now() + patience;
     while (std::chrono::steady_clock::now() < end) {
         if (auto lock = files::Lock::take(folder / "instance.lock", 50ms)) {

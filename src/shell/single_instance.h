@@ -8,16 +8,17 @@
 
 namespace korvel::shell {
 
-// Held by the only process that shows windows for a data folder. It is released when the process
-// ends, even after a crash.
+// A lock on a data folder. Only the process that holds it may show windows. The lock is released
+// when the process ends, even after a crash.
 class SingleInstance {
  public:
-    // Returns null if another process holds it, and tells that process that the user has started
-    // the program again. Throws a Failure if the other process doesn't answer.
+    // Takes the lock on the folder. If another process holds it, tells that process that the user
+    // has started the program again, and returns null. Throws a Failure if the other process
+    // doesn't answer.
     static std::unique_ptr<SingleInstance> take(const std::filesystem::path& folder);
     ~SingleInstance();
 
-    // Called by GLib's common event loop when the user starts the program again.
+    // Called on the window's thread when the user starts the program again.
     std::function<void()> on_started_again;
 
     // Call this when the program is about to end. An instance that is started afterwards waits

@@ -25,7 +25,8 @@ TEST_CASE("starting the program again reaches the running one") {
 }
 
 TEST_CASE("a program that is started again waits for one that is ending") {
-    // A process that is killed keeps listening until it is gone.
+    // Test two ways to end: an instance that quits closes its socket first, but one that was killed
+    // doesn't.
     for (const bool killed : {false, true}) {
         CAPTURE(killed);
         const TestHome home;

@@ -22,7 +22,7 @@ std::string settings_of_years() {
 
 void codex_config() {
     using namespace desktop_lib::commands;
-    // Use the current folder: the system's temporary folder may be in memory instead of on a disk.
+    // Measure on a disk. The system's temporary folder may be in memory, so use the current folder.
     const files::TemporaryFolder home(".", "bench-");
     const auto path = home.path() / "config.toml";
     files::write_atomic(path, settings_of_years());

@@ -1,5 +1,5 @@
-// Compares the proxy for Codex's requests with nginx, which only passes bytes on. Each is a process
-// of its own in front of the same upstream. Also measures WorkBuddy's requests.
+// Compares Korvel's proxy for Codex's requests with nginx, which only passes bytes on. Both send
+// the requests to the same test server. Also measures Korvel's proxy for the AI tool WorkBuddy.
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/socket.h>
@@ -51,8 +51,8 @@ class Connection {
         }
         return true;
     }
-    // A received HTTP message. `read_message` returns nothing if the connection ends before its
-    // end.
+    // A received HTTP message. `read_message` returns nothing if the connection ends before the
+    // message is complete.
     struct Message {
         std::size_t size = 0;
         std::string line;
@@ -186,7 +186,7 @@ struct Proxy {
             "content-type: application/json\r\ncontent-length: {}\r\n\r\n{}",
             path, token, body.size(), body);
     }
-    // Returns the ids of the process and of its children.
+    // Returns the ids of the proxy's process and of its child processes.
     std::vector<pid_t> processes() const {
         std::vector<pid_t> all{process};
         std::ifstream children(fmt::format("/proc/{0}/task/{0}/children", process));
@@ -280,7 +280,8 @@ class Korvel {
         }
         throw Failure("Korvel has ended");
     }
-    // Keeps reading the output, so that Korvel never waits for a reader. Allows no further `call`.
+    // From now on, reads and drops Korvel's output. Otherwise, Korvel would keep the output in
+    // memory, and the measured memory would grow. Don't use `call` after this.
     void ignore_output() {
         std::thread([output = output_] {
             std::array<char, 65536> rest;
@@ -309,7 +310,7 @@ Proxy start_proxy(Korvel& korvel, const Upstream& upstream) {
             .process = korvel.process()};
 }
 
-// Sets Korvel up for WorkBuddy, with one model named "m" of a relay service at `upstream`.
+// Sets Korvel up for the AI tool WorkBuddy, with the model "m" of the service at `upstream`.
 Proxy connect_workbuddy(Korvel& korvel, const files::Path& folder, const Upstream& upstream) {
     files::make_folders(folder);
     const json::Object config{{"name", "m"},

@@ -44,7 +44,7 @@ def measure_start(command, environment):
     with screen() as (display, picture):
         start = time.monotonic()
         started = subprocess.Popen(command, env=environment | {"DISPLAY": display}, stdout=subprocess.DEVNULL)
-        # An empty window has two colours, while text has many shades of grey.
+        # Wait until the window shows text. An empty window has two colours, while text has many shades of grey.
         while len(set(memoryview(picture[-4 * 1280 * 900:]).cast("I"))) < 8:
             time.sleep(0.002)
         shown = (time.monotonic() - start) * 1000

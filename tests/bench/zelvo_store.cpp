@@ -25,7 +25,7 @@ zelvo_store::AcceptTurnInput turn(int number, int thread) {
             .prompt = "Why does the test of the parser fail on the third line?"};
 }
 
-// Writes the same rows as an accepted turn with plain SQLite, which is the fastest possible way.
+// Writes the same rows as `accept_turn`, but with plain SQLite, which takes the least time.
 class PlainTurns {
  public:
     explicit PlainTurns(const std::string& path) {
@@ -74,7 +74,7 @@ class PlainTurns {
 }  // namespace
 
 void zelvo_store() {
-    // Use the current folder: the system's temporary folder may be in memory instead of on a disk.
+    // Measure on a disk. The system's temporary folder may be in memory, so use the current folder.
     const files::TemporaryFolder folder(".", "bench-");
     const auto path = folder.path() / "zelvo.sqlite";
     const zelvo_store::Store store(zelvo_store::open(path));

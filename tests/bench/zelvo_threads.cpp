@@ -22,7 +22,7 @@ constexpr auto many_threads = R"(
         '{"text":"The third line has no end."}', 1 FROM numbers a, numbers b WHERE b.i <= 100;
 )";
 
-// Returns a rollout file of 20 MB, which contains only the output of commands.
+// Returns 20 MB of a conversation as Codex stores it, with nothing but the output of commands.
 std::string long_conversation() {
     const std::string output(20'000, 'x');
     std::string lines;

@@ -130,8 +130,8 @@ void act_as_user(shell::HeadlessShell& shell, const json::Value& line) {
 
 void read_calls(shell::HeadlessShell& shell) {
     std::string line;
-    // Turn this off: otherwise, std::cin reads each character separately, which makes long lines
-    // slow.
+    // Separate std::cin from C's stdin. Otherwise, std::cin reads each character separately, which
+    // is slow for long lines.
     std::ios::sync_with_stdio(false);
     while (std::getline(std::cin, line)) {
         if (const auto call = json::try_parse(line)) {

@@ -1,5 +1,5 @@
-// These functions replace those of the C library: the dynamic linker finds them first, for this
-// program and for all libraries that it loads.
+// Replaces functions of the C library that change files, such as write() and rename(). The dynamic
+// linker finds the functions in this program first, also for the libraries that the program loads.
 #include "support/disk_watch.h"
 
 #include <dlfcn.h>

@@ -1,5 +1,5 @@
-// JavaScriptCore, which runs proxy scripts, stops them with signals. Don't let doctest replace its
-// signal handlers.
+// JavaScriptCore, which runs the system's proxy script, uses signals to stop a script that takes
+// too long. So don't let doctest replace the signal handlers.
 #define DOCTEST_CONFIG_NO_POSIX_SIGNALS
 #define DOCTEST_CONFIG_IMPLEMENT_WITH_MAIN
 #include <doctest/doctest.h>

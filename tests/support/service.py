@@ -77,8 +77,7 @@ class ServiceTest(KorvelTest):
         # Switch off Codex's memories, because they send requests in the background.
         config = self.codex_home / "config.toml"
         changed = self.write("config.new", config.read_text().replace("memories = true", "memories = false"))
-        # Replace the whole file at once. Korvel may read it at any moment, and an empty one means that the service is
-        # off.
+        # Replace the whole file at once. Otherwise, Korvel might read an empty file and think that its service is off.
         changed.replace(config)
 
     def connect_codex_to_proxy(self, **options):

@@ -36,7 +36,8 @@ class TestUpstream {
         return received_.with([](auto& all) { return all.back().body; });
     }
 
-    // The response to "/api/gateway-caps", or 404 if empty. These requests aren't kept.
+    // The response to requests for "/api/gateway-caps", or 404 if this is empty. `take` leaves out
+    // these requests.
     Guarded<std::string> gateway_caps{"{}"};
 
     static Task<void> respond_ok(http::Exchange& exchange) {
@@ -62,7 +63,7 @@ class TestUpstream {
     http::Server server_;
 };
 
-// The proxy, running on a free port between the test and an upstream.
+// Korvel's proxy for Codex, on a free port. It passes the test's requests on to `upstream_url`.
 class TestProxy {
  public:
     explicit TestProxy(const std::string& upstream_url)

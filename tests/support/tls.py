@@ -44,7 +44,7 @@ class TlsRelay:
                 super().finish()
                 self.connection.settimeout(None)
                 try:
-                    # Only send the closing message: the client may take long to answer it.
+                    # Send TLS's closing message, but don't wait for the client's answer, which may take long.
                     self.connection.setblocking(False)
                     self.connection.unwrap()
                 except OSError:

@@ -24,7 +24,7 @@ from service import ServiceTest
 
 program = os.environ.get("KORVEL", pathlib.Path(__file__).parents[2] / "build/korvel")
 
-# The driver passes elements to scripts as an object with this key.
+# WebDriver passes an element of the page to a script as an object with this key.
 element_reference = "element-6066-11e4-a52e-4f735466cecf"
 
 
@@ -64,7 +64,7 @@ class Window:
     def attach(self):
         """Starts a WebDriver session with the page. Call it again after the page has crashed."""
         if self.session:
-            # The driver notices only at this request that the old page is gone.
+            # End the session with the old page first. Only then does WebDriver notice that the page is gone.
             with contextlib.suppress(Refused):
                 self._in_session("DELETE", "")
         end = time.monotonic() + patience
@@ -120,7 +120,7 @@ class Window:
         self._once_possible(lambda: self._in_session("POST", f"/element/{self._find(selector)}/value", {"text": text}))
 
     def text(self, selector):
-        # The driver's own command for texts leaves out elements that are still fading in.
+        # WebDriver's own command for reading a text leaves out elements that are still fading in.
         return self._once_possible(
             lambda: self.run("return given[0].innerText", {element_reference: self._find(selector)}))
 
