@@ -7,8 +7,8 @@ namespace korvel {
 struct Url;
 }
 
-// The addresses of all services outside this machine, and the keys that belong to them. The vendor
-// chooses the hosts: the build can override each of them with -D.
+// The addresses of all services outside this machine, and the names and keys that belong to them.
+// The build can override each value after #ifndef, as in -DKORVEL_SERVICE_DOMAIN=example.com.
 namespace desktop_lib::deployment {
 
 #ifndef KORVEL_PRODUCT_DOMAIN
@@ -22,20 +22,20 @@ inline constexpr auto product_name = "Korvel";
 // Defined in the .cpp file, so that changing the version recompiles only that file.
 extern const char* const version;
 inline constexpr auto identifier = "com.brellan.desktop";
-// What native code reports as its platform, to Korvel's services and in chat packages. Their
-// readers expect this value from every desktop, even on Linux.
+// The platform that Korvel's C++ code reports to our services and writes into exported chats. It is
+// "macos" even on Linux, because the receivers expect this value from every desktop program.
 inline constexpr auto client_platform = "macos";
 
-// The domain of the product's web service, and the domain of the vendor's other services, such as
-// the models and the updates.
+// The domain of Korvel's web service, and the domain of its other services, such as the models and
+// the updates.
 inline constexpr auto product_domain = KORVEL_PRODUCT_DOMAIN;
 inline constexpr auto service_domain = KORVEL_SERVICE_DOMAIN;
 
-// Where Korvel looks for a newer version while no network route is known.
+// Where Korvel looks for updates while it hasn't chosen a network route to its own service yet.
 inline constexpr std::string_view update_hosts[] = {"https://" KORVEL_PRODUCT_DOMAIN,
                                                     "https://updates." KORVEL_SERVICE_DOMAIN};
-// Returns the minisign key that verifies our releases: the public key's file in Base64. With a
-// stand-in for the outside services, this is the stand-in's test key.
+// Returns the public key that verifies the signatures of Korvel's updates: a minisign key file in
+// Base64. In development with a stand-in for the outside services, this is a test key.
 std::string_view update_key();
 
 // Hosts from which pages may load pictures: the image cache, the skill marketplace's storage, and
@@ -44,8 +44,8 @@ inline constexpr auto image_cache_host = "images." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto skill_storage_host = "skills-storage." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto raw_files_host = "raw.githubusercontent.com";
 
-// The skill marketplace: its interface, its website, and the name with which it signs. Packages may
-// also come from its storage, which has a second host for one region.
+// The skill marketplace: its API, its website, and the issuer's name in its signatures. Skill
+// packages may also come from the marketplace's storage, which has a second host for one region.
 #ifndef KORVEL_SKILL_HUB_DOMAIN
 #define KORVEL_SKILL_HUB_DOMAIN "skills.test"
 #endif
@@ -59,8 +59,8 @@ inline constexpr auto primary_route = "https://relay." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto route_catalog =
     "https://downloads." KORVEL_SERVICE_DOMAIN "/relay-routes.json";
 
-// The hub, through which the members of a team answer each other's questions, its fallback, and the
-// prefix of its keys.
+// The hub, through which the members of a team answer each other's questions: its address, its
+// fallback address, and the prefix of its API keys.
 inline constexpr auto hub = "https://hub." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto backup_hub = "https://hub-backup." KORVEL_SERVICE_DOMAIN;
 inline constexpr auto hub_key_start = "qoz-";

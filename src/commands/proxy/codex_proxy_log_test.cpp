@@ -26,7 +26,8 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
     std::set<std::string> names{"proxy-2026-02-28.jsonl", "proxy-2026-02-27.jsonl",
                                 "proxy-2026-02-27.jsonl.bak", "proxy-notes.jsonl"};
     for (const auto& name : names) home.write("logs/" + name, "{}\n");
-    // This log can't be read, so it isn't counted and stays. Logs of other days still go.
+    // The log of this day is a folder, so the usage statistics can't include it, and it isn't
+    // deleted. Other old logs are deleted all the same.
     files::make_folders(home / "logs/proxy-2026-02-26.jsonl");
     names.insert("proxy-2026-02-26.jsonl");
     times::StoppedClock clock;  // The 7th of March.
@@ -62,7 +63,8 @@ TEST_CASE("finished requests stand in the log of their day, old days go once the
                                   std::string(10'000, '1'));
     home.write("data/proxy-usage-rollups.json", sums);
     {
-        // The disk has room for one line, but neither for a second one nor for the sums.
+        // The disk has room for one line of the log, but neither for a second line nor for new
+        // usage statistics.
         const FullDisk full(8'000);
         log_requests({1, 2});
     }

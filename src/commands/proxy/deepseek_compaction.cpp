@@ -66,8 +66,8 @@ void ask_for_summary(Object& request, Array& input, Service service) {
     request.set("text", Object{{"format", Object{{"type", "text"}}}});
 }
 
-// Returns whether the request has to be changed for the service. Throws if the request contains
-// DeepSeek's capsules and the service can't use them.
+// Returns whether the request has to be changed for the service. Throws if the request contains a
+// summary of the thread that only DeepSeek can use, but goes to another service.
 bool has_to_change(const json::Outline& request, Service service) {
     bool changes = false;
     for (const auto& item : request.root()["input"].items()) {
@@ -109,7 +109,8 @@ Prepared prepare(std::string_view body, Service service, const json::Outline* kn
     }
     if (!has_to_change(*known, service)) return {};
 
-    // Parse the outline's text instead of the body, because it contains no member twice.
+    // The body may contain a key twice. So parse the text that the outline writes, which has each
+    // key only once.
     auto request = json::parse(json::Outline::of(body)->write_sorted());
     Array items;
     std::size_t triggers = 0, expanded = 0;
@@ -153,7 +154,7 @@ std::vector<http::Event> events_in(std::string_view body) {
     http::EventDecoder decoder(body.size() + 2);
     try {
         auto events = decoder.push(body);
-        // Add an empty line, because the last event may lack it.
+        // An empty line ends each event, but the last event may lack this line. So add one.
         for (auto& event : decoder.push("\n\n")) events.push_back(std::move(event));
         return events;
     } catch (const Failure&) {
@@ -177,8 +178,8 @@ Value completed_response(std::string_view body, Service service) {
         if (const auto* found = event.object()->find("response")) response = *found;
     }
     if (!response) throw response_failure("missing_completion");
-    // Codex doesn't need the output in the last event, so some services leave it out there. Take it
-    // from the earlier events.
+    // Some services leave the output out of the last event, because Codex doesn't need it there. So
+    // take the output from the earlier events.
     if (auto* members = response->object(); members && service == Service::other) {
         members->set("status", "completed");
         members->set("output", std::move(items));

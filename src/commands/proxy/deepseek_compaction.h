@@ -24,8 +24,8 @@ class CompactionFailure : public Failure {
     const std::string code;
 };
 
-// Returns whether this is DeepSeek's own service, with a model whose capsules no other service can
-// use.
+// Returns whether this is DeepSeek's own service, with a model whose summaries of long threads no
+// other service can use.
 bool supports(std::string_view base_url, std::string_view model);
 
 enum class Service {
@@ -41,10 +41,10 @@ struct Prepared {
     bool client_stream = false;  // Whether Codex expects an event stream.
     Service service = Service::native;
 };
-// Changes a request for a service that can't make compact forms: unpacks DeepSeek's capsules, and
-// asks for a summary where Codex asks for a compact form. Throws a CompactionFailure if the service
-// can't use the capsules in the request. If the caller has the body's outline, `known` saves the
-// time to parse the body. The outline may contain another name for the model.
+// Changes a request for a service that can't compact threads itself. If Codex asks for a compact
+// form of the thread, asks the model for a summary instead. For DeepSeek, also unpacks earlier
+// summaries. Throws a CompactionFailure if the service can't use a summary in the request. `known`
+// is the body's outline, if the caller already has it. The model's name in the outline may differ.
 Prepared prepare(std::string_view body, Service service, const json::Outline* known = nullptr);
 
 struct ConvertedAnswer {
@@ -52,14 +52,14 @@ struct ConvertedAnswer {
     std::string body;
     std::string_view content_type;
 };
-// Converts the model's response, which contains the summary, into the response that Codex expects.
+// Converts the model's response, a summary of the thread, into the response that Codex expects.
 ConvertedAnswer convert(std::string_view body, bool upstream_sse, const Prepared& request);
 
 // Reads the model's response and converts it. Waits three minutes for DeepSeek, and half an hour
 // for other services.
 Task<ConvertedAnswer> collect(http::Stream& response, const Prepared& request);
 
-// Returns a capsule with this summary.
+// Packs a summary into the text that Codex keeps in place of the older part of the thread.
 std::string encode(const std::string& summary, Service service);
 
 }  // namespace desktop_lib::commands::deepseek_compaction

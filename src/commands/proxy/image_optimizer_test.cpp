@@ -61,7 +61,8 @@ std::string turned(std::string jpeg) {
     return jpeg.insert(2, exif, sizeof exif - 1);
 }
 
-// Returns an animated GIF with two frames of one pixel. A long comment makes the file large enough.
+// Returns an animated GIF with two frames of one pixel. A long comment makes the file large,
+// because `optimize_image_for_upload` ignores small files.
 std::string moving_gif() {
     using namespace std::string_literals;
     const auto frame = "\x21\xF9\x04\0\x0A\0\0\0\x2C\0\0\0\0\x01\0\x01\0\0\x02\x02\x44\x01\0"s;

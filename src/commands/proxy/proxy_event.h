@@ -4,7 +4,7 @@
 
 #include "base/json/records.h"
 
-// What the page and the request log learn about a request that passes through the proxy.
+// The events with which the proxy reports its requests to the page and to the request log.
 namespace desktop_lib::commands::codex_http_proxy {
 
 enum class ProxyEventKind { start, phase, progress, end };
@@ -38,8 +38,8 @@ constexpr auto json_names(ProxyPhase) {
     };
 }
 
-// Why a request failed, as the page, the log and Codex learn it. The network route counts the
-// failures whose names begin with "net_".
+// Why a request has failed. The page, the request log and Codex get this value. After several
+// failures in a row whose names begin with "net_", Korvel looks for another route to its service.
 enum class ProxyFailure {
     net_dns,
     net_tls,

@@ -20,8 +20,9 @@ constexpr auto no_access = "无法访问应用数据目录";
 struct UsageRollupStore {
     std::uint8_t version = 1;
     std::vector<UsageRollupDay> days;
-    // Sums of days that were sealed too early, because the clock was ahead. The logs behind these
-    // sums have been deleted, so the sums are added to those of the day's new log.
+    // If the clock was ahead and is corrected, a day may come again after its log has been counted
+    // and deleted. `earlier` contains the sums of such days, which are added to those of the new
+    // log.
     std::vector<UsageRollupDay> earlier;
 
     static constexpr auto fields = std::tuple{
@@ -125,8 +126,9 @@ std::filesystem::path store_path(const Folders& folders) {
     return folders.data / "proxy-usage-rollups.json";
 }
 
-// Returns an empty store if the file is missing or damaged. Throws if it can't be read: otherwise,
-// it would be overwritten, and its days can't be counted again.
+// Returns an empty store if the file is missing or damaged. Throws if the file exists but can't be
+// read. Otherwise, the caller would overwrite the stored sums, which can't be counted again because
+// their logs have been deleted.
 UsageRollupStore read_store(const std::filesystem::path& path) {
     try {
         const auto text = files::read_if_exists(path);
@@ -171,7 +173,8 @@ Usage refresh(const Folders& folders) {
     std::set<std::string> sealed;
     for (const auto& day : store.days) {
         if (!day.sealed) continue;
-        // A sealed day may not be over yet: the user may have travelled west or set the clock back.
+        // A day is sealed when it is over. But if the user has travelled west or set the clock
+        // back, the same date comes again. Then go on counting that day.
         if (day.date < today) {
             sealed.insert(day.date);
         } else if (!std::ranges::count(logs, day.date, &codex_proxy_log::DailyLog::date)) {

@@ -17,8 +17,8 @@ struct Fixture {
     void log(std::string_view date, std::string_view lines) const {
         home.write(fmt::format("logs/proxy-{}.jsonl", date), lines);
     }
-    // Returns the days as text, one on each line: date, "*" for a sealed one, then upstream, label,
-    // model, hour, requests, failures and tokens of each sum.
+    // Returns one line for each day: the date, "*" if the sums are final, and the sums in brackets.
+    // These are upstream, label, model, hour, requests, failures and tokens.
     std::string sums() const {
         std::string text;
         for (const auto& [date, sealed, lines] : refresh(folders).days) {

@@ -109,8 +109,8 @@ const char* refusal_text(int status) {
     }
 }
 
-// Returns the error for WorkBuddy. Its message may come from Korvel's gateway, but never from
-// another service.
+// Returns the error that WorkBuddy gets when a model service has refused a request. Passes on the
+// service's message only if it comes from Korvel's own service (`is_gateway`).
 Task<Rejection> refusal_of(http::Stream& response, bool is_gateway) {
     if (!is_gateway) {
         co_return Rejection(response.status, "upstream_rejected", refusal_text(response.status));
@@ -204,8 +204,8 @@ Task<void> complete_chat(App& app, http::Exchange& exchange) {
 
     const auto& id = wanted.binding.provider_id;
     auto request = request_to(co_await provider_for(app, session, id), wanted);
-    // Another user may have signed in since. Don't send the request with the credentials of the
-    // first one.
+    // While `provider_for` was waiting, another user may have signed in to Korvel. Then don't send
+    // the request with the previous user's credentials.
     if (!active().copy().is_same_session(session)) {
         throw Rejection(401, "session_changed", "登录账号已变化，请重新选择接入模型。");
     }

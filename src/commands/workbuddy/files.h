@@ -14,7 +14,8 @@ struct Installation {
     std::optional<Path> app_path;
     std::optional<std::string> version;
 };
-// Returns where WorkBuddy is installed. Finds only macOS applications. Never fails.
+// Returns where WorkBuddy is installed. Knows only the places of the macOS application, so it
+// usually finds nothing on Linux. Never fails.
 Installation installation();
 
 // Returns WorkBuddy's configuration folder: `requested`, or else `saved`, or else the one that the

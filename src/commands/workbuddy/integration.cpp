@@ -82,7 +82,8 @@ Task<Providers> resolve_providers(App& app, const Active& session,
     co_return providers;
 }
 
-// Throws a Failure if two models have the same name. The names that they had earlier count too.
+// Throws a Failure if two models have the same name, or if one has a name that the other had
+// earlier. WorkBuddy may still use the earlier names.
 void check_names(const std::vector<ModelBinding>& models) {
     std::map<std::string, const ModelBinding*> owners;
     for (const auto& binding : models) {
@@ -97,7 +98,8 @@ void check_names(const std::vector<ModelBinding>& models) {
     }
 }
 
-// Throws a Failure if the old folder still has entries of ours, because nobody would remove them.
+// Throws a Failure if the list in the previous folder still contains our models. The user must
+// remove them first, because nobody would do that after the change to the new folder.
 void check_old_folder(const Settings& settings, const std::string& owner, const Path& folder) {
     const auto* account = settings.account_of(owner);
     if (account && !paths::same(account->directory, folder) && ledger_at(account->directory)) {
@@ -105,7 +107,8 @@ void check_old_folder(const Settings& settings, const std::string& owner, const 
     }
 }
 
-// Copies WorkBuddy's list before we change it for the first time. Returns the path of the copy.
+// Copies WorkBuddy's list of models before we change it for the first time. Returns the path of the
+// copy.
 std::optional<std::string> back_up(const Path& folder) {
     const auto models = read_bytes(folder / "models.json");
     if (!models) return std::nullopt;
@@ -122,8 +125,8 @@ std::vector<T> united(std::vector<T> all, const std::vector<T>& more) {
     return all;
 }
 
-// First notes the old and the new entries in the ledger, so that the ledger has all of them even if
-// the writing is interrupted.
+// Writes WorkBuddy's list of models. Before that, notes our old and new entries in a second file,
+// the ledger. So we know which entries are ours even if the writing is interrupted.
 void write_models(const Path& folder, Models models, const std::optional<Ledger>& previous,
                   Ledger ledger) {
     ledger.added_whitelist_ids =
@@ -146,13 +149,14 @@ void write_models(const Path& folder, Models models, const std::optional<Ledger>
     try {
         write_json(ledger_path(folder), json::encode(ledger));
     } catch (const Failure&) {
-        // Ignore the failure: the next change can begin with the pending ledger.
+        // Ignore the failure: the ledger that was written before the change also contains all our
+        // entries, so the next change can use it.
         log_line("workbuddy config written but receipt pending");
     }
 }
 
-// Adds the models. Returns the folder's lock, which the caller holds until it has read the new
-// status, so that no other change happens in between.
+// Adds the models to WorkBuddy's list. Returns the lock of WorkBuddy's folder. The caller holds the
+// lock until it has read the new status, so that no other change happens in between.
 files::Lock apply(App& app, const std::string& owner, const std::string& config_directory,
                   const std::string& revision, std::vector<ModelBinding> models,
                   const Providers& providers) {

@@ -9,8 +9,8 @@ struct WorkBuddyStatus {
     bool installed = false;
     std::optional<std::string> version;
     std::string directory;
-    // A hash of WorkBuddy's list of models. A change names it, and is refused if the list is
-    // different.
+    // A hash of WorkBuddy's list of models. The page sends it back with each change. If it doesn't
+    // match any more, the list has changed meanwhile, and the change is refused.
     std::string revision;
     std::vector<ModelBinding> models;
     std::uint64_t applied_count = 0;

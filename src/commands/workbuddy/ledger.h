@@ -40,8 +40,8 @@ struct Ledger {
     json::Array known_entries;    // Our entries in "models.json", as we have written them.
     json::Array desired_entries;  // The entries that the latest change should write.
     std::vector<std::string> added_whitelist_ids;
-    // Set while a change is written, and still set if that was interrupted. The lists above then
-    // contain both the old and the new items.
+    // Whether a change of WorkBuddy's list has begun but not ended. Then the lists above contain
+    // both the old and the new items.
     bool pending = false;
     std::optional<std::string> backup_path;
 
@@ -62,10 +62,10 @@ inline Path ledger_path(const Path& folder) {
     return folder / ".korvel-workbuddy.json";
 }
 
-// Returns the folder's ledger, or nothing if there is none. Blocks.
+// Reads the ledger in WorkBuddy's folder. Returns nothing if there is none. Blocks.
 std::optional<Ledger> ledger_at(const Path& folder);
 
-// Returns whether this installation has written the ledger for this user.
+// Returns whether this installation of Korvel has written the ledger, for this user.
 inline bool same_owner(const Ledger& ledger, const std::string& installation_id,
                        const std::string& owner) {
     return ledger.installation_id == installation_id && ledger.owner_user_id == owner;

@@ -23,7 +23,7 @@ struct Models {
 // Reads WorkBuddy's list of models. Blocks.
 Models read_models(const Path& folder);
 
-// How many of our entries are in the file.
+// How many entries in WorkBuddy's list of models are ours.
 struct EntryCounts {
     std::uint64_t managed = 0;
     std::uint64_t conflicting = 0;  // Our entries that the user has changed in WorkBuddy.
@@ -35,15 +35,17 @@ bool needs_name_update(const json::Value& document, const Ledger& ledger);
 
 // Returns the name that WorkBuddy's menu shows for the model.
 std::string display_id(const ModelBinding& binding, const Provider& provider);
-// Sets the model's names, and notes those that it had before.
+// Sets the names that the model has in WorkBuddy. Keeps its earlier names too, because WorkBuddy
+// may still use them.
 void prepare_menu_binding(ModelBinding& binding, const Provider& provider, const Ledger* previous);
 
 json::Value model_entry(const ModelBinding& binding, const Provider& provider, std::uint16_t port,
                         const std::string& token);
 
-// Replaces our entries in the list by these. If WorkBuddy has a whitelist of models, adds their ids
-// to it. Returns the ids in the whitelist that are ours. Throws a Failure if the user has changed
-// one of our entries, or has an entry with the same id. Don't use the document after a Failure.
+// Replaces our entries in WorkBuddy's list of models by `entries`. If `document` also has a
+// whitelist of models, adds ours to the whitelist. Returns the ids on the whitelist that we have
+// added. Throws a Failure if the user has changed one of our entries, or has another entry with the
+// id of a new one.
 std::vector<std::string> merge(json::Value& document, const Ledger* ledger,
                                const json::Array& entries);
 

@@ -19,7 +19,8 @@ bool is_usable_name(const std::string& name) {
            std::ranges::none_of(text::characters(name), text::is_control);
 }
 
-// Korvel's gateway sends the list as "models", other services send it as "data".
+// Returns the names in a service's list of models. Korvel's gateway calls this list "models", other
+// services call it "data".
 std::vector<std::string> models_in(const json::Value& response, bool is_gateway) {
     constexpr std::size_t most_models = 1000;
     const auto& member = response[is_gateway ? "models" : "data"];
@@ -137,8 +138,8 @@ Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner, ModelBin
     check_owner(owner);
     std::optional<Probe> probe;
     {
-        // Don't hold the lock during the test, because the test's request comes back to this
-        // process.
+        // Release the lock before the test. Otherwise, other commands would have to wait until the
+        // model has answered.
         const auto held = co_await command_lock().lock();
         if (active().copy().owner != owner) throw Failure("请先登录后验证接入。");
         probe = co_await blocking([&] { return prepare(app, owner, model); });

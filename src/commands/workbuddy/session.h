@@ -4,7 +4,8 @@
 #include "commands/workbuddy/ledger.h"
 #include "net/runtime.h"
 
-// What the commands and the endpoint share: our settings, and which user is signed in.
+// What Korvel's commands for WorkBuddy share with the endpoint, which gets WorkBuddy's requests:
+// our settings, and which user is signed in.
 namespace desktop_lib::commands::workbuddy {
 
 struct Account {

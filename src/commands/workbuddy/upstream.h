@@ -7,14 +7,16 @@
 // The model services that answer WorkBuddy's requests.
 namespace desktop_lib::commands::workbuddy {
 
-// Returns the service with this id, and the key for it. Throws a Failure if that key has to be
-// requested from Korvel's gateway, but the user of `session` is no longer signed in.
+// Returns the model service with this id, including the service's API key. The key for Korvel's own
+// service may have to be requested first. Throws a Failure if the user of `session` has signed out
+// meanwhile.
 Task<Provider> resolve_provider(App& app, Active session, std::string provider_id);
 
 // Returns the address for chat completions at a service with this base address.
 std::string upstream_url(const std::string& base_url);
 
-// Returns the address of Korvel's gateway. Throws a Failure while there is no route to it.
+// Returns the address at which Korvel's gateway can be reached. Throws a Failure while no address
+// is known.
 std::string gateway_origin();
 
 http::Client& upstream_client();

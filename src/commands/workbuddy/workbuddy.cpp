@@ -40,7 +40,8 @@ void change_session(App& app, std::optional<std::string> owner, std::optional<st
 
 }  // namespace
 
-// Reserves our port at the start: WorkBuddy sends requests there even before a user has signed in.
+// WorkBuddy may send requests to our port before our server runs. So reserve the port at the start,
+// before another user of this computer could take it and receive these requests.
 void on_start(App& app) {
     try {
         if (const auto port = settings_at(settings_path(app)).port) hold_port(port);

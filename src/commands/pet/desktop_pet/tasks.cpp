@@ -109,8 +109,8 @@ void read_titles(const path& file, const std::vector<ProjectRoot>& projects,
     }
 }
 
-// Returns the titles of Codex's threads. Never fails: the page has a general title for tasks whose
-// title is missing.
+// Returns the titles of Codex's threads. Leaves out titles that can't be read, because the pet's
+// page shows a general title for such tasks.
 std::vector<DesktopPetThreadTitle> task_titles(const std::optional<std::string>& thread_id) {
     std::vector<DesktopPetThreadTitle> titles;
     try {

@@ -2,7 +2,8 @@
 
 #include "bridge/commands.h"
 
-// Finds the Codex threads of the pet's tasks. The pages only know a hash of each thread's id.
+// Finds the titles of the tasks that the desktop pet lists, and opens the Codex thread of a task.
+// The list identifies each thread by a hash of its id.
 namespace desktop_lib::commands::desktop_pet {
 
 inline constexpr auto other_tasks = "其他任务";

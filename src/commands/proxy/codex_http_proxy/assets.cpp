@@ -66,8 +66,8 @@ std::string image_type(std::string_view first_bytes) {
     return "";
 }
 
-// Finds the assets in a request. Each asset's `base64` points into the request's text, or into
-// `decoded_` if that text has escape sequences.
+// Finds the pictures and files in a request. `Asset::base64` points into the request's text,
+// without a copy. Only data with escape sequences is copied, into `decoded_`.
 class AssetFinder {
  public:
     explicit AssetFinder(const json::Outline& body) {
@@ -241,13 +241,14 @@ std::uint64_t decoded_size(std::string_view base64) {
     return base64.empty() ? 0 : base64.size() / 4 * 3 - padding;
 }
 
-// Uploads the assets of one request and counts them.
+// Uploads the pictures and files of one request to Korvel's service, and counts them.
 class AssetMover {
  public:
     AssetMover(ProxyShared& proxy, const ProxyUpstreamConfig& upstream, const GatewayCaps& caps)
         : proxy_(proxy), upstream_(upstream), caps_(caps) {}
 
-    // Uploads an asset, if necessary. Returns false if no more can be uploaded now.
+    // Uploads the asset, unless that is impossible or was done before. Returns false if Korvel's
+    // service accepts no more uploads for now.
     Task<bool> move(const Asset& asset) {
         const bool is_file = asset.kind == Asset::Kind::file;
         if (asset.type.empty() || !(is_file ? caps_.file_presign : caps_.image_presign)) {

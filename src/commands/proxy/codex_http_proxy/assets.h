@@ -14,7 +14,7 @@ struct StoredAsset {
     std::uint64_t bytes = 0;
     std::uint64_t created_ms = 0;
 
-    // Returns whether the asset is still available: the service deletes assets after a day.
+    // Returns whether `url` can still be used. Korvel's service deletes each asset after a day.
     bool is_usable() const;
 };
 
@@ -28,8 +28,9 @@ class StoredAssets {
     std::map<std::string, StoredAsset> assets_;
 };
 
-// Uploads the assets of a request and replaces them by their addresses. Adds their number and size
-// to the request's event. Assets that can't be uploaded stay in the request. Never throws.
+// Uploads the pictures and files in a request, and replaces them by their addresses. Leaves those
+// that can't be uploaded in the request. Adds their number and size to `running.known`, for the
+// request log. Never throws.
 Task<void> replace_assets_with_urls(ProxyShared& proxy, const ProxyUpstreamConfig& upstream,
                                     const GatewayCaps& caps, Content& content,
                                     EndEventGuard& running);

@@ -11,7 +11,8 @@ using namespace std::literals;
 
 namespace {
 
-// A service that stores assets. An asset's address tells its kind, type and size: "image.png.11".
+// A stand-in for Korvel's server, which stores pictures and files. Their addresses consist of kind,
+// type and size, such as "image.png.11".
 struct Gateway {
     Gateway() {
         upstream.gateway_caps.with(

@@ -143,8 +143,8 @@ void EndEventGuard::end() {
     if (std::exchange(ended_, true)) return;
     --stats_.requests_active;
     known.dur_ms = age_ms();
-    // If there is neither a status nor a failure, the client has left. If the client has left
-    // during an outage, report the outage's failure instead.
+    // A request that ends with neither a status nor a failure was cancelled by the client. During a
+    // network outage, `known.failure` is already set, so the event reports the outage.
     if (!known.status && !known.failure) known.failure = ProxyFailure::client_aborted;
     auto end = answered ? std::move(known) : early_end(known);
     end.kind = ProxyEventKind::end;

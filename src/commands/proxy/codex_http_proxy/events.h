@@ -7,7 +7,7 @@
 #include "bridge/app.h"
 #include "commands/proxy/proxy_event.h"
 
-// Tells the page and the request log about the requests that pass through the proxy.
+// Informs Korvel's pages and the request log about the requests that pass through the proxy.
 namespace desktop_lib::commands::codex_http_proxy {
 
 // A message from Korvel's service about the account or the model.
@@ -96,11 +96,12 @@ class EndEventGuard {
 
 std::uint64_t ms_since(times::Steady start);
 
-// Returns the newest events, for the page.
+// Returns the proxy's newest "start" and "end" events. A page calls this to list the latest
+// requests.
 std::vector<ProxyEvent> codex_proxy_recent_events();
 
-// Returns the cause of the newest failure, for messages that tell the user why something doesn't
-// work.
+// Returns the error text of the newest request that has failed. The report of a connection test
+// contains this text.
 std::optional<std::string> last_failure_cause();
 
 }  // namespace desktop_lib::commands::codex_http_proxy

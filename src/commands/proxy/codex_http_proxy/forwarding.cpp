@@ -117,8 +117,8 @@ bool stays_here(std::string_view name) {
            std::ranges::any_of(names, [&](auto known) { return http::same_name(name, known); });
 }
 
-// Returns whether a header is meant for Korvel's service. Relay services must not see these
-// headers.
+// Returns whether a header is only for Korvel's own service. The proxy doesn't send such headers to
+// other model services.
 bool is_for_korvels_service(std::string_view name) {
     return http::same_name(name.substr(0, 9), "x-korvel-") ||
            http::same_name(name, "x-openai-actor-authorization");
@@ -163,8 +163,8 @@ struct Outgoing {
     // The body for the default upstream, in case the chosen upstream can't serve the request. Null
     // if there is no second attempt.
     http::Body second_try;
-    // The body of a request to a model, to send it again if the service refuses encrypted items in
-    // it. Null for other requests.
+    // The body of a request to a model, null for other requests. If the model service can't decrypt
+    // some parts of the conversation, the proxy replaces these parts and sends the body again.
     http::Body conversation;
     deepseek_compaction::Prepared compaction;
 };
@@ -178,8 +178,9 @@ deepseek_compaction::Service compacting_service(const Destination& destination,
     return deepseek_compaction::supports(upstream.base_url, model) ? deepseek : other;
 }
 
-// Replaces compact forms that the service can't read (deepseek_compaction.h). Returns a refusal if
-// that is impossible.
+// Codex asks the model service to compact long threads. Changes the request if the service can't do
+// that, or can't read a thread that was compacted earlier (see deepseek_compaction.h). Returns a
+// Refusal if no change helps.
 Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
                                                 const Destination& destination,
                                                 std::string_view model, const Content& before_model,
@@ -189,8 +190,8 @@ Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
     const auto service = compacting_service(destination, model);
     const auto* known = before_model.json ? &*before_model.json : nullptr;
     try {
-        // If the outline is known, the body is usually only searched. That is fast enough for this
-        // thread.
+        // With the parsed body (`known`), `prepare` usually sees at once that nothing has to
+        // change. So pass a size of 0, with which `work_on` doesn't switch to another thread.
         const bool is_quick = known && service != deepseek_compaction::Service::deepseek;
         outgoing.compaction = co_await work_on(is_quick ? 0 : outgoing.body->size(), [&] {
             return deepseek_compaction::prepare(*outgoing.body, service, known);
@@ -274,8 +275,8 @@ Task<std::expected<std::unique_ptr<http::Stream>, http::RequestError>> send(
     }
 }
 
-// Returns what kind of failure this is. The page explains it to the user, and the network route
-// counts it.
+// Returns the kind of failure, which Korvel's page explains to the user. After several network
+// failures in a row, Korvel also looks for another route to its service.
 ProxyFailure classify_send_failure(const http::RequestError& error) {
     using enum ProxyFailure;
     if (error.timed_out) return net_timeout;
@@ -315,8 +316,8 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
     };
     const auto keep_trying = [&](const http::RequestError& error) {
         if (!can_wait(exchange.headers()) || outgoing->second_try) return false;
-        // If the request would go to another upstream now, report the failure: Codex then sends it
-        // again.
+        // If requests now go to another upstream, stop waiting for this one. Codex gets the error
+        // and repeats the request, which then goes to the new upstream.
         const auto now = choose_destination(proxy, request);
         if (!now || now->upstream != destination.upstream) return false;
         known.failure = classify_send_failure(error);

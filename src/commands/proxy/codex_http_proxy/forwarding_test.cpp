@@ -256,7 +256,8 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
         return std::async(std::launch::async,
                           [&] { return http::Client().fetch_now(request).status; });
     };
-    // This turn uses a model of a relay service, which the user has chosen from Codex's menu.
+    // In this turn, the user has chosen "k--m" from Codex's menu: the model "m" of the relay
+    // service "k".
     auto other_turn = turn;
     other_turn.body = http::body_of(R"({"model":"k--m"})");
     set_codex_catalog_routes({{"k", running_proxy()->upstream.copy()}});
@@ -271,7 +272,8 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
     CHECK(end.failure == std::nullopt);
     CHECK(end.error == std::nullopt);
 
-    // The user cancels the turn, or chooses another service.
+    // During another outage, the user cancels a turn. In the next turn, the user chooses another
+    // service.
     upstream.reset();
     const auto is_running = [] { return codex_proxy_status().requests_active == 1; };
     for (std::size_t ends = 4; end.failure != ProxyFailure::net_refused; ++ends) {
@@ -360,7 +362,8 @@ TEST_CASE("a client that reads slowly holds the upstream back") {
 }
 
 TEST_CASE("a service that can't read a conversation gets it once more, in a readable form") {
-    // This is how a relay service reports the error that keeps neither its status nor its code.
+    // Some relay services pass on this error with another status and without its error code, as in
+    // this response.
     auto refusal = R"({"error":"The encrypted content gAAA… could not be verified."})"s;
     TestUpstream upstream([&](http::Exchange& exchange) -> Task<void> {
         co_await exchange.respond(502, {}, refusal);
@@ -383,7 +386,8 @@ TEST_CASE("a service that can't read a conversation gets it once more, in a read
     CHECK(ask(thought) == Bodies{readable});
     CHECK(proxy.events("end", 3).size() == 3);
 
-    // The service may have made the compact form itself, so that is replaced last.
+    // The "compaction" item may come from this very service. So the proxy replaces it only if the
+    // service refuses the request even without the other item.
     const auto summary = R"(,{"encrypted_content":"a","type":"compaction"})"s;
     const auto other_thought = R"(,{"type":"reasoning","id":"rs_2"})"s;
     const auto bodies = ask(summary + other_thought);
@@ -409,7 +413,7 @@ TEST_CASE("compact forms of DeepSeek's stay away from other services") {
     CHECK(proxy.last("end").error == "deepseek_compaction_route_unsupported");
     CHECK(upstream.take().empty());
 
-    // A compressed body may contain any bytes, so it isn't searched.
+    // The proxy can't look for "compaction" items in a compressed body, so it forwards the body.
     proxy.ask("POST", "/v1/responses", body, {{"content-encoding", "zstd"}});
     CHECK(upstream.take().size() == 1);
 }

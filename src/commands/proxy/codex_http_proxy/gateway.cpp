@@ -14,14 +14,15 @@ bool is_true(const json::Value& value) {
     return value.boolean().value_or(false);
 }
 
-// Returns nothing if the gateway gives no usable answer.
+// Asks the server of Korvel's model service which optional features it supports. Returns nothing if
+// there is no usable answer.
 Task<std::optional<json::Value>> fetch_caps(const http::Client& client, std::string_view base) {
     try {
         const auto response = co_await client.fetch(
             {.url = fmt::format("{}/api/gateway-caps", gateway_origin(base)), .timeout = 5s});
         if (response.ok()) co_return json::try_parse(response.body);
     } catch (const Failure&) {
-        // Ignore the error: requests work without this knowledge, too.
+        // Ignore the failure: without an answer, the proxy doesn't use the optional features.
     }
     co_return std::nullopt;
 }

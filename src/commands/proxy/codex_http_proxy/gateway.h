@@ -21,7 +21,8 @@ struct GatewayCaps {
     times::Steady probed_at;
     bool probe_ok = false;
     bool zstd = false;  // It accepts compressed requests.
-    // It stores pictures and files, so that requests needn't contain them (assets.h).
+    // Whether the gateway can store pictures and files, so that requests needn't contain them
+    // (assets.h).
     bool image_presign = false;
     bool file_presign = false;
 };

@@ -34,8 +34,8 @@ void Meter::take(std::string_view piece) {
     lines_end_ = line_feed ? static_cast<const char*>(line_feed) - piece.data() + 1 : 0;
     if (lines_end_ > 0) deltas_ += std::exchange(waiting_deltas_, 0);
 
-    // Search the end of the last piece together with the beginning of this one, because a mark may
-    // be spread over both. Then search the rest.
+    // A text such as `_tokens":` may be spread over two pieces. So first search the end of the last
+    // piece together with the beginning of this one. Then search the rest.
     const auto phase_before = known.phase;
     constexpr std::size_t seam_size = 48;
     const auto early = std::min(seam_size, piece.size());
@@ -66,7 +66,8 @@ void Meter::finish() {
     running_.known.cached_tokens = cached_tokens_;
 }
 
-// Finds the marks by their underscore, because that is rare in a response.
+// Searches for `_text.delta` and `_tokens":`. Looks for the underscore first, because underscores
+// are rare in a response.
 void Meter::search(Window window, std::size_t first, std::size_t last) {
     const auto text = window.text;
     while (first < last) {
@@ -84,8 +85,8 @@ void Meter::count_delta(Window window, std::size_t underscore) {
     const auto end = underscore + delta_end.size();
     if (end <= window.old) return;
     const auto before = window.text.substr(0, underscore);
-    // The name of the event is also in its "event:" line. Count only the one in its data, which
-    // follows a quote.
+    // The name of an event appears twice: in its "event:" line, and in its data, where it follows a
+    // quote. Count only the name in the data.
     const bool writes = before.ends_with("\"response.output");
     if (!writes && !before.ends_with("\"response.reasoning") &&
         !before.ends_with("\"response.reasoning_summary")) {

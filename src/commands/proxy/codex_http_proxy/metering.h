@@ -16,7 +16,8 @@ class Meter {
     void finish();
 
  private:
-    // How many bytes are kept from the end of a piece: enough for a mark and the number after it.
+    // How many bytes are kept from the end of a piece. This is enough for a text such as
+    // `"output_tokens": 1234`.
     static constexpr std::size_t tail_size = 64;
 
     // A part of the response. The text before position `old` has already been searched.
@@ -35,8 +36,9 @@ class Meter {
     std::size_t tail_length_ = 0;
 
     std::optional<std::uint64_t> input_tokens_, cached_tokens_, output_tokens_;
-    // The number of events with text or reasoning. This is the estimated number of tokens until the
-    // service reports the real one. An event counts once its line has ended.
+    // How many events with text or reasoning have arrived. This serves as the number of tokens
+    // until the service reports the real one. `waiting_deltas_` counts events whose line is still
+    // incomplete.
     std::uint64_t deltas_ = 0, waiting_deltas_ = 0;
     std::size_t lines_end_ = 0;  // The end of the last complete line in the piece.
 

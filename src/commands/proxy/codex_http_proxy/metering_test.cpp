@@ -11,8 +11,8 @@ std::string event(std::string_view type) {
     return fmt::format("event: response.{0}\ndata: {{\"type\":\"response.{0}\"}}\n\n", type);
 }
 
-// Returns what a Meter has measured at the end of this response. If `whole` is false, the response
-// breaks off there.
+// Sends the response through a Meter and returns what the Meter has measured. If `whole` is false,
+// doesn't call `finish`, as if the connection had broken.
 std::string measured(std::string_view response, std::size_t piece_size, bool whole = true) {
     EventSink sink(nullptr);
     ProxyStats stats;

@@ -38,8 +38,8 @@ std::optional<std::string> take_quoted(std::string_view& rest) {
             rest.remove_prefix(i + 1);
             return text;
         }
-        // Remove a backslash only before a quote or another backslash: some clients don't escape
-        // those in file names.
+        // Some clients don't escape the backslashes in file names. So skip a backslash only before
+        // a quote or another backslash.
         if (rest[i] == '\\' && i + 1 < rest.size() && (rest[i + 1] == '"' || rest[i + 1] == '\\')) {
             ++i;
         }
@@ -118,8 +118,8 @@ class Reader {
         while (rest_.starts_with(' ') || rest_.starts_with('\t')) rest_.remove_prefix(1);
         if (!rest_.starts_with("\r\n")) fail();
 
-        // `head` begins with the line break before the first header. Don't skip that earlier: if
-        // there are no headers, it belongs to the empty line that ends them.
+        // Don't skip the line break after the boundary yet. If the part has no headers, this line
+        // break belongs to the "\r\n\r\n" at which the head ends.
         auto head = take_until("\r\n\r\n");
         Part part;
         bool named = false;

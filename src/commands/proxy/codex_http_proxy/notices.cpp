@@ -12,8 +12,8 @@ using namespace std::chrono_literals;
 bool GateNotice::observe(std::string_view code) {
     const std::scoped_lock lock(mutex_);
     if (code != "model_entitlement_downgraded") return seen_.emplace(code).second;
-    // Every response has this code until the user has solved the problem. Report it at most every
-    // half hour.
+    // Korvel's service sends this code with every response while the user's plan doesn't include
+    // the chosen model. So report it at most every half hour.
     const auto now = times::steady_now();
     if (downgrade_at_ && now - *downgrade_at_ < 30min) return false;
     downgrade_at_ = now;
@@ -31,7 +31,8 @@ namespace {
 
 constexpr std::size_t most_collected = 256 << 10;
 
-// Returns the code of the refusal with this name, or an empty text if this is no refusal's name.
+// Returns the page's code for a refusal that the service calls `name`. Returns an empty text if
+// `name` stands for another error.
 std::string_view risk_named(const json::Value& name) {
     constexpr std::pair<std::string_view, std::string_view> risks[] = {
         {"cyber_policy", "cyber_policy"},
@@ -46,8 +47,8 @@ std::string_view risk_named(const json::Value& name) {
     return {};
 }
 
-// Returns whether an event's first words show that it is no refusal. Nearly all events only bring a
-// little more text, so this saves most of the work.
+// Returns whether the beginning of an event shows that it can't be a refusal, so that it needn't be
+// parsed. This is so for nearly all events, because they only bring a little more text.
 bool is_visibly_irrelevant(std::string_view data) {
     constexpr std::string_view start = R"({"type":"response.)";
     if (!data.starts_with(start)) return false;

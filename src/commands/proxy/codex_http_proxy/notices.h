@@ -26,8 +26,8 @@ class GateNotice {
     std::optional<times::Steady> downgrade_at_;
 };
 
-// Reads a response, which is an event stream or a JSON value, and finds refusals in it, or its
-// success.
+// Reads a response, which is an event stream or a JSON value. Finds out whether the request has
+// succeeded, or why the service has refused it.
 class RiskScanner {
  public:
     RiskScanner(int status, bool is_event_stream)
@@ -57,7 +57,8 @@ class RiskScanner {
     std::vector<Outcome> found_;
 };
 
-// Scans one response and tells the page what the user doesn't know yet.
+// Looks for refusals in one response and reports them to the page, which informs the user. Leaves
+// out refusals that the user already knows about.
 class RiskNotice {
  public:
     RiskNotice(EventSink& sink, GateNotice& gate, RiskScanner scanner,
@@ -76,14 +77,16 @@ class RiskNotice {
     bool has_gate_header_;
 };
 
-// "gw=12; up=30": milliseconds that the gateway and its upstream took.
+// The header "x-korvel-timing", such as "gw=12; up=30": how many milliseconds Korvel's gateway and
+// the model took.
 struct GatewayTiming {
     std::uint64_t gw_ms;
     std::optional<std::uint64_t> up_ms;
 };
 std::optional<GatewayTiming> parse_gateway_timing(std::string_view value);
 
-// "<requested model>; <answering model>": the service has used another model.
+// The header "x-korvel-model-substitution". If Korvel's service has used another model than the
+// requested one, the header names both: "<requested model>; <answering model>".
 struct ModelSubstitution {
     std::string from_model, to_model;
 };

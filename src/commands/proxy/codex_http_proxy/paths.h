@@ -18,7 +18,8 @@ bool is_codex_model_path(std::string_view path);
 // Returns the path without "/v1" if the base address ends with that already.
 std::string_view strip_v1_if_base_carries_it(std::string_view base, std::string_view path);
 
-// Returns the base address without "/v1". The gateway's own endpoints begin there.
+// Returns the base address without "/v1", for requests to other functions of Korvel's server, such
+// as "/api/gateway-caps".
 std::string_view gateway_origin(std::string_view base);
 
 std::string_view without_trailing_slashes(std::string_view text);

@@ -4,11 +4,10 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// Returns whether to hold a request until an upstream can be reached again. Codex gives up after
-// half a minute of errors, but waits for a response without limit, so an outage needn't end its
-// turn. All requests of its turns have the header "x-codex-turn-metadata". Other clients get the
-// error at once. So does Korvel's self-check, whose requests look like the "prewarm" requests that
-// Codex sends before a turn.
+// Returns whether to hold a request while its upstream can't be reached, instead of returning an
+// error. Codex waits for a response without limit, but ends the user's turn after half a minute of
+// errors. The requests of a turn have the header "x-codex-turn-metadata". If the header contains
+// "prewarm", the request is no part of a turn, but a preparation or Korvel's connection test.
 inline bool can_wait(const korvel::http::Headers& headers) {
     const auto* turn = headers.find("x-codex-turn-metadata");
     return turn && !turn->contains("\"prewarm\"");

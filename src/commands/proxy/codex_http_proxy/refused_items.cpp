@@ -14,8 +14,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Identifies an item for this service. The result is the same in every request, however the request
-// is written.
+// Returns a number that identifies an item of a conversation at the service with this API key.
+// Calculates it from the item's id and encrypted content if possible, because Codex sends these
+// unchanged with every request.
 std::size_t name_of(const std::string& key, const json::Outline::Place& item) {
     const auto names = fmt::format("{}{}", item["id"].text(), item["encrypted_content"].text());
     return std::hash<std::string>()(
@@ -63,16 +64,17 @@ bool RefusedItems::learn(const std::string& key, const json::Outline& request,
         }
         return any;
     };
-    // Replace compact forms only if the service refuses the request even without the other items: a
-    // compact form's content is nowhere else, and the service may have made it itself.
+    // A compact form stands for the older part of a long thread, which is nowhere else in the
+    // request, and the service may be able to read it. So replace compact forms only if the service
+    // still refuses the request after all other items have been replaced.
     return take(false) || take(true);
 }
 
 namespace {
 
-// Returns whether an error is about encrypted items. Services use these words if they can't read an
-// item, don't know its type, or look for it among their stored items. Search the whole text,
-// because some relay services pass on the message without its error code.
+// Returns whether a service has refused a request because of an item that it can't read or find.
+// Such errors contain the words below. Search the whole text, because some relay services pass on
+// the message without its error code.
 bool is_about_items(int status, std::string_view body) {
     constexpr std::string_view words[] = {"encrypted_content", "encrypted content", "Item with id"};
     // The message of a temporary error may mention a "compaction" for other reasons.
@@ -90,7 +92,8 @@ std::deque<std::string> answers_before_compaction(const std::optional<std::strin
             "select rollout_path from threads where id = ?1", {*thread_id});
         return codex_rollout::history_of(rollout.value_or("")).answers_before;
     } catch (const Failure&) {
-        // Ignore the failure: the replacement then only says that something is missing.
+        // Ignore the failure. The model then learns that a part of the thread is missing, but not
+        // the last answers in that part.
         return {};
     }
 }
@@ -109,7 +112,7 @@ Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& co
 Task<bool> learn_from_refusal(ProxyShared& proxy, const TurnMetadata& turn, const std::string& key,
                               const http::Body& conversation,
                               std::unique_ptr<http::Stream>& response) {
-    // Accept every error status, because relay services may change it.
+    // Accept every error status, because relay services may replace the original status.
     if (response->status < 400) co_return false;
     const auto refusal = co_await peek(response);
     if (!refusal || !is_about_items(response->status, *refusal)) co_return false;

@@ -5,9 +5,10 @@
 #include "commands/proxy/codex_http_proxy/request.h"
 #include "net/http_client.h"
 
-// When a thread continues with another service, that service refuses items that only the previous
-// one can decrypt (see sealed_items.h). Codex sends these items with every request, so the proxy
-// remembers them and replaces them by readable ones.
+// Some items of a conversation are encrypted, such as the model's reasoning (see sealed_items.h).
+// When a thread continues with another service, that service refuses the items that it can't
+// decrypt. Codex sends them with every request, so the proxy remembers them, and removes them or
+// replaces them by readable text.
 namespace desktop_lib::commands::codex_http_proxy {
 
 // The items that services have refused since the proxy started, and what replaces them.

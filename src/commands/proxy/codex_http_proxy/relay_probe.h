@@ -31,7 +31,8 @@ struct ProxyProbeResult {
     };
 };
 
-// Sends the test request, for the page.
+// Sends a small test request through the proxy to the model. Called by the page that tests the
+// connection.
 Task<ProxyProbeResult> probe_relay_via_proxy(std::string model);
 
 }  // namespace desktop_lib::commands::codex_http_proxy

@@ -12,7 +12,8 @@ namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
 
-// A body. If it is JSON, `json` tells where its values are.
+// The body of a request. If the body is JSON, `json` is its outline, with which single values can
+// be read and changed.
 struct Content {
     http::Body bytes;
     std::optional<json::Outline> json;
@@ -30,7 +31,7 @@ struct IncomingRequest {
     http::Exchange& exchange;
     std::string_view path, query;
     TurnMetadata turn;
-    // What events say about the request.
+    // The values for the events that report this request to the page and to the request log.
     ProxyEvent known;
 
     Content content;
@@ -45,14 +46,14 @@ struct IncomingRequest {
 // Returns the name under which statistics count the model.
 std::optional<std::string> stat_model_name(const std::optional<std::string>& model);
 
-// Returns a new request with its own number and the values from its headers.
+// Gives a new request its number, and reads its path and headers. `take_body` adds the rest.
 IncomingRequest describe(ProxyShared& proxy, http::Exchange& exchange);
-// Adds the body to the request and reads the values in it. Throws a Failure with a sentence for the
-// user if it is an invalid form.
+// Adds the body to the request and reads the values in it. If the body is an invalid multipart
+// form, throws a Failure with a sentence for the user.
 Task<void> take_body(IncomingRequest& request, http::Body body);
 
-// Runs `work`, which processes a body of this size. If the body is large, uses another thread,
-// because the worker's other responses would have to wait.
+// Runs `work`, which processes a body of this size. Large bodies are processed on another thread,
+// so that the other requests on this thread needn't wait.
 template <class F>
 Task<std::invoke_result_t<F>> work_on(std::size_t size, F work) {
     if (size < (1 << 20)) co_return work();

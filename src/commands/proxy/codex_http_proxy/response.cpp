@@ -26,8 +26,9 @@ http::Headers response_headers(const http::Headers& received) {
     return headers;
 }
 
-// Reads what the headers of Korvel's service say about the account, and tells the page. Returns an
-// object that finds such messages in the response's body, too.
+// Reads the headers that only Korvel's service sends. If they contain a message about the user's
+// account, reports it to the page. Returns an object that looks for such messages in the response's
+// body.
 RiskNotice read_gateway_headers(ProxyShared& proxy, ProxyEvent& known,
                                 const http::Stream& response) {
     const auto code = visible_header(response.headers, "x-korvel-gate");

@@ -7,15 +7,15 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
-// Adds the status and the request ids from the head of a response to the request's event.
+// Notes the status and the request ids from the head of a response, for the request's "end" event.
 void record_head(EndEventGuard& running, const http::Stream& response);
 
 // Forwards an upstream's response to the client while it arrives, and measures it. Ends `running`.
 Task<void> pass_response(ProxyShared& proxy, EndEventGuard& running, http::Exchange& exchange,
                          std::unique_ptr<http::Stream> response, bool from_relay_service);
 
-// Like `pass_response`, but for a model's summary of a thread: converts it into the compact form
-// that Codex expects.
+// Like `pass_response`, but for a request to compact a thread: the model has written a summary of
+// the thread, which is converted into the response that Codex expects.
 Task<void> pass_compacted(EndEventGuard& running, http::Exchange& exchange, http::Stream& response,
                           const deepseek_compaction::Prepared& request);
 

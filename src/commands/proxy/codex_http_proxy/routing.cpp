@@ -38,7 +38,8 @@ std::optional<std::string> thread_hash(const TurnMetadata& turn) {
 
 namespace {
 
-// Returns the key for a thread or turn. It contains a digest, so that long ids need no more memory.
+// Returns the key under which the upstream of a thread or turn is remembered. The key contains a
+// hash instead of the id, because ids may be long.
 std::optional<std::string> key_of(std::string_view kind, std::string_view identifier) {
     if (identifier.empty() || identifier.size() > 4096) return std::nullopt;
     return fmt::format("{}:{}", kind, crypto::sha256_hex(identifier));
@@ -92,8 +93,8 @@ const SessionRoutes::RouteKey* SessionRoutes::find(const std::string& key) const
 
 namespace {
 
-// Remembers the route of the request's thread and turn. Only a turn that the user has begun returns
-// a thread to the default upstream. Other requests, such as compactions, don't.
+// Remembers which upstream the request's thread and turn use. A turn that the user has begun can
+// return a thread to the default upstream. Codex's other requests, such as compactions, can't.
 void remember_route(SessionRoutes& sessions, const IncomingRequest& request, bool matched) {
     const bool is_turn = request.turn.request_kind == "turn";
     SessionRoutes::RouteKey route;

@@ -6,8 +6,9 @@
 #include "commands/proxy/codex_http_proxy/upstreams.h"
 #include "net/http.h"
 
-// Chooses the upstream of a request. A thread may use several upstreams. Requests for pictures and
-// searches name no catalog route, so they go to the upstream that their thread used last.
+// Chooses the upstream of a request by the name of its model, such as "<route>--<model>". Requests
+// for pictures and searches usually have no such name, so they go to the upstream that their thread
+// used last.
 namespace desktop_lib::commands::codex_http_proxy {
 
 struct ProxyShared;
@@ -24,7 +25,7 @@ TurnMetadata turn_metadata(const http::Headers& headers);
 // Returns a short text that stands for the thread in logs, where its id must not be.
 std::optional<std::string> thread_hash(const TurnMetadata& turn);
 
-// The catalog routes that threads and turns used last. The oldest are forgotten.
+// Remembers which upstream each thread and each turn used last. Forgets the oldest ones.
 class SessionRoutes {
  public:
     using RouteKey = std::optional<std::string>;  // Nothing stands for the default upstream.
@@ -61,8 +62,8 @@ struct RouteDecision {
     std::string message = {};                                    // Why no upstream is available.
 };
 
-// Decides where a request for a picture or a search goes. Remembers the route of each request to a
-// model for that.
+// Chooses the upstream for a request for a picture or a search: the one that the thread's last
+// request to a model used. For this, remembers the upstream of each request to a model.
 RouteDecision resolve_route(ProxyShared& proxy, const IncomingRequest& request,
                             const std::optional<CatalogMatch>& match);
 

@@ -40,8 +40,8 @@ Guarded<std::optional<ProxyServer>>& state() {
     return server;
 }
 
-// Whether the proxy runs, for the window's thread: it can't wait for `state`, which is locked while
-// the proxy starts.
+// Whether the proxy is running. The window's thread must not wait for `state`, which is locked
+// while the proxy starts, so it reads this variable instead.
 std::atomic<bool> running = false;
 
 // ---- The port and token that Codex knows
@@ -54,9 +54,9 @@ void check_port_owner(std::uint16_t port) {
     if (is_taken_by_other_user(port)) port_was_taken = true;
 }
 
-// The port and token that Codex knows. Codex reads them at its start and keeps them as long as it
-// runs, so they must stay the same when the proxy restarts. We store them in a file of our own,
-// because switching the service off removes them from Codex's files.
+// The port and token that Codex knows. Codex reads them only when it starts, so they must stay the
+// same when the proxy restarts. We keep them in a file of our own, because they are removed from
+// Codex's files when the user switches Korvel's model service off.
 struct KnownToCodex {
     std::uint16_t port = 0;
     std::string token;
@@ -186,7 +186,8 @@ Task<void> remind_of_catalog(App& app) {
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
     const auto port = options.preferred_port.value_or(usual_port);
-    // Without a preferred port, this is the first start, and Codex hasn't sent anything there yet.
+    // Without a preferred port, this is the proxy's first start, so Codex hasn't sent anything to
+    // the port yet. Otherwise, check whether another user may have received Codex's requests.
     if (options.preferred_port) check_port_owner(port);
     auto log = app ? codex_proxy_log::start(app->folders()) : EventLog();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
@@ -252,7 +253,8 @@ std::shared_ptr<ProxyShared> running_proxy() {
 
 // ---- Commands
 
-// Reserves the proxy's port early, because Codex also sends requests before the proxy is running.
+// Codex may send requests to the proxy's port before the proxy runs. So reserve the port early,
+// before another user of this computer could take it and receive these requests.
 void on_start(App& app) {
     const auto port = known_to_codex(app).port;
     if (port != 0 && !hold_port(port)) check_port_owner(port);
@@ -263,7 +265,7 @@ void on_exit(App&) {
 }
 
 void add_commands(Commands& commands) {
-    // Reset `port_was_taken`, so that the user is told only once.
+    // The page calls this to warn the user. Reset `port_was_taken`, so that it warns only once.
     commands.in_background("codex_port_was_taken", [] { return port_was_taken.exchange(false); });
     commands.in_background(
         "start_codex_proxy",

@@ -11,9 +11,9 @@ namespace desktop_lib::commands::codex_http_proxy::tool_fallback {
 // `to_relay_service` says whether this attempt goes to a relay service.
 bool eligible(ProxyShared& proxy, const IncomingRequest& request, bool to_relay_service);
 
-// Returns why the default upstream should get the request after this response, as a text for the
-// log. Returns nothing if the client should get the response. The client still gets all of the
-// response, even if this function has read a part of it.
+// Decides whether the default upstream should get the request after a relay service has sent this
+// response. If so, returns the reason, for the log. Otherwise returns nothing. The caller can then
+// still pass on the whole response, even if this function has read a part of it.
 Task<std::optional<std::string>> inspect_rejection(std::unique_ptr<http::Stream>& response);
 
 }  // namespace desktop_lib::commands::codex_http_proxy::tool_fallback

@@ -142,7 +142,8 @@ TEST_CASE("a refusal that arrives slowly reaches the client whole, and is measur
         CHECK(text.get() == "first last");
         CHECK(main.take().empty());
 
-        // The proxy reads a refusal for up to two seconds before it forwards it.
+        // Before the proxy forwards an error response, it reads the response for up to two seconds,
+        // to find out whether another service should get the request.
         const auto end = proxy.last("end");
         CHECK(*end.dur_ms - *end.ttfb_ms >= 2000);
         CHECK(end.upload_ms);

@@ -10,7 +10,8 @@
 // The upstreams to which the proxy can send requests.
 namespace desktop_lib::commands::codex_http_proxy {
 
-// The prefix of `api_key` if the relay service is one of the user's ChatGPT accounts.
+// An `api_key` with this prefix stands for one of the user's ChatGPT accounts, which then serves as
+// the upstream.
 constexpr std::string_view account_key_start = "qozoauth-";
 
 struct ProxyUpstreamConfig {
@@ -57,7 +58,7 @@ struct CatalogMatch {
 std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute>& routes,
                                                   const std::optional<std::string>& model);
 
-// Commands of the page. They throw if the proxy isn't running.
+// Korvel's page calls these functions. They throw if the proxy isn't running.
 void update_codex_proxy_upstream(const ProxyUpstreamConfig& config);
 void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>& config);
 void set_codex_catalog_routes(const std::vector<CatalogRoute>& routes);
