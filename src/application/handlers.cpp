@@ -15,17 +15,17 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Sets the application up. If a feature's start step throws a Failure, the program ends; only the
-// tray's step may do that.
+// Prepares the process, then runs the start step of each feature. If a step throws a Failure, the
+// program ends. Only the step that shows the tray icon may throw one.
 void set_up(App& app, const std::vector<std::string>& arguments) {
     // Ignore SIGPIPE, because the reader of our standard error, or a program that we write to, may
     // end before us.
     std::signal(SIGPIPE, SIG_IGN);
-    // Each request through the local proxy needs two connections, and each connection is an open
-    // file.
+    // Allow the process to open more files, because each request through the local proxy needs two
+    // connections, and the system counts each connection as an open file.
     open_files::raise_limit();
-    // Even if the user's umask allows it, other users must not change files that we and the
-    // programs we start write, such as a new Codex.
+    // Don't let other users change the files that Korvel creates, even if the user's umask allows
+    // it. This also protects the files of programs that Korvel starts, such as Codex's installer.
     umask(umask(077) | S_IWOTH);
     try {
         for (const auto& step : start_steps()) step.run(app);

@@ -13,8 +13,9 @@ namespace {
 
 constexpr std::size_t context_stack = 8 << 20;
 
-// Returns the description from which the shell is made. Builds it on a separate thread with a stack
-// of fixed size, because the user's limits decide how large the first thread's stack is.
+// Describes the application for the code that creates its windows. Does this on a separate thread
+// with a stack of fixed size, because the size of the main thread's stack depends on the user's
+// limits.
 shell::Application build_context(const Folders& folders) {
     struct Work {
         const Folders& folders;

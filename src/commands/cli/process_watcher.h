@@ -17,8 +17,8 @@ class Watcher {
     explicit Watcher(pid_t process);
 
     enum class Event { nothing, new_program, ended };
-    // Waits until something has happened since the last call, but not longer than `limit`. Returns
-    // `new_program` only once, even if the process has executed several programs since.
+    // Waits until the process ends, but not longer than `limit`. Returns `new_program` if the
+    // process is still running, but has executed another program since the last call.
     Event wait(std::chrono::milliseconds limit);
 
  private:

@@ -2,7 +2,8 @@
 
 #include "bridge/app.h"
 
-// Shows the announcements of Korvel's service as notifications, each one once.
+// Fetches announcements to users from Korvel's account service, and shows each of them once as a
+// desktop notification.
 namespace desktop_lib::commands::announcements {
 
 struct Announcement {

@@ -18,12 +18,14 @@ void remove_all(App& app) {
         for (auto& folder : codex_rollout::session_folders(codex_home)) {
             folders.insert(std::move(folder));
         }
-        // These files may be links to other folders, which can then contain temporary files too.
+        // Each of these files may be a link to a file in another folder. That folder can then
+        // contain temporary files, too.
         for (const auto* name : {"config.toml", "auth.json"}) {
             folders.insert(codex::resolve_link(codex_home / name).parent_path());
         }
     } catch (const Failure&) {
-        // Ignore the failure: without a folder of Codex's, clean only the application's own.
+        // Ignore the failure: if Codex's folder can't be found, clean only the application's own
+        // folder.
     }
     for (const auto& folder : folders) {
         try {

@@ -164,7 +164,8 @@ void show(App& app, std::string title, std::string body, NotificationTarget targ
     watch_clicks(app);
     const auto send = [=](GVariant* capabilities) {
         const auto text = reads_markup(capabilities) ? without_markup(body) : body;
-        // Some desktops run this action for a click anywhere, while others show it as a button.
+        // Some desktops run this action when the user clicks anywhere on the notification. Others
+        // show a button with this text.
         const char* actions[] = {"default", "打开", nullptr};
         const auto picture = shell::desktop_entry::picture_path(deployment::identifier);
         GVariantDict hints;

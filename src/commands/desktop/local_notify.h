@@ -2,8 +2,8 @@
 
 #include "bridge/commands.h"
 
-// Shows notifications on the user's desktop. A click on one of them leads to the right place in the
-// page.
+// Shows notifications on the user's desktop. A click on a notification opens Korvel's window at the
+// view that the notification is about.
 namespace desktop_lib::commands::local_notify {
 
 struct NotifyInput {

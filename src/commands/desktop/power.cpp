@@ -27,8 +27,9 @@ bool system_can_sleep() {
     return !text::trim(files::read(states)).empty();
 }
 
-// A request to a service of the desktop to keep something awake. It ends when this object is
-// destroyed or our connection to the bus is closed. Does nothing if the service doesn't exist.
+// Asks a service of the desktop to keep the system or the display awake until this object is
+// destroyed. The request also ends if our connection to D-Bus is closed, for example by a crash.
+// Does nothing if the desktop has no such service.
 class DesktopRequest {
  public:
     DesktopRequest(const shell::BusMethod& inhibit, GVariant* arguments, const char* release)
@@ -55,8 +56,8 @@ class DesktopRequest {
     std::optional<std::uint32_t> cookie_;
 };
 
-// Keeps the system awake as long as the descriptor is open. After a crash, the system closes it and
-// can sleep again.
+// Keeps the system awake until this object is destroyed. For that, logind gives us a descriptor,
+// and lets the system sleep again when the descriptor is closed. So a crash also ends the request.
 class SystemAwake {
  public:
     SystemAwake() {
@@ -71,9 +72,9 @@ class SystemAwake {
         } catch (const Failure&) {
             if (system_can_sleep()) throw;
         }
-        // Before version 257, logind ignores the descriptor when the user's own desktop asks for
-        // sleep. So send a request to the session manager, too, which GNOME, MATE and Cinnamon ask
-        // first.
+        // Before version 257, logind ignores our request when the user's own desktop sends the
+        // system to sleep. GNOME, MATE and Cinnamon ask their session manager first, so send a
+        // request to that, too.
         constexpr auto manager = "org.gnome.SessionManager";
         constexpr unsigned no_window = 0, suspending = 4;
         try {

@@ -16,7 +16,7 @@ namespace {
 constexpr std::uint16_t usual_port = 43128;
 constexpr std::array tunnel_domains = {"chatgpt.com", "openai.com"};
 
-// Returns whether connections to this host go through Korvel's service.
+// Returns whether connections to this host go through one of Korvel's servers on the Internet.
 bool is_tunnel_host(std::string_view host) {
     const auto name = text::lower_ascii(host);
     return std::ranges::any_of(tunnel_domains, [&](const std::string domain) {
@@ -76,7 +76,8 @@ class ForwardProxy {
         co_await http::carry_tunnel(exchange, *server);
     }
 
-    // Returns null if Korvel's service doesn't answer in time.
+    // Connects to the host through one of Korvel's servers. Returns null if that server doesn't
+    // answer in time.
     Task<std::unique_ptr<http::WebSocket>> open_tunnel(std::string host) {
         auto tunnel = co_await within(
             15s,

@@ -2,9 +2,9 @@
 
 #include "bridge/app.h"
 
-// Sends the connections that applications open to OpenAI and ChatGPT through Korvel's service. For
-// that, a proxy runs on this computer. It also serves a proxy script that tells applications to use
-// it.
+// A proxy on this computer through which other applications reach OpenAI and ChatGPT. It leads
+// their connections through one of Korvel's servers on the Internet. It also serves a proxy
+// auto-configuration script, which makes applications use this proxy.
 namespace desktop_lib::commands::codex_forward_proxy {
 
 struct TunnelConfig {

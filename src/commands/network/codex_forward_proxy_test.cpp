@@ -44,8 +44,9 @@ TEST_CASE("the relay service's hosts are reached through its tunnel, others not 
         CHECK(stranger.read_until("\r\n\r\n").starts_with("HTTP/1.1 403"));
     }
     if (geteuid() == 0) {
-        // Only root can start a program as another user. The program connects from another address,
-        // but with the same port number as the user's client above.
+        // The proxy must refuse programs of other users. This program connects from another
+        // address, but with the same port number as the client above, so the proxy can't tell the
+        // two apart by their port numbers. Only root can start a program as another user.
         const auto script = fmt::format(
             "import socket\n"
             "s = socket.create_connection(('127.0.0.1', {}), 9, ('127.0.0.2', {}))\n"
@@ -91,7 +92,8 @@ TEST_CASE(
     set("auto", "http://company.example/proxy.pac");
     CHECK(system_proxy::lease(ours) == "foreign_proxy");
 
-    // The proxy setting that the next start finds after a crash, and the one that it should leave.
+    // `mode` and `url` are the desktop's proxy setting after a crash of Korvel. `expected` is the
+    // setting that Korvel's next start must leave.
     struct Case {
         const char *mode, *url;
         std::string expected;

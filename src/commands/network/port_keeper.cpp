@@ -13,14 +13,14 @@ void renew(const App& app) {
     }
 }
 
-// Replaces the process that has kept the ports since the last run, because some of the ports may no
-// longer be needed.
+// Replaces the process that has kept our ports occupied since the last run. It may still hold ports
+// that we no longer need.
 void on_start(App& app) {
     renew(app);
 }
 
-// Keeps our ports after the program's end. This includes ports that no file names, because programs
-// that we have started may still send requests there.
+// Keeps our ports occupied after the program's end. Programs that we have started may still send
+// requests there, even to ports that no configuration file contains.
 void on_exit(App& app) {
     renew(app);
 }

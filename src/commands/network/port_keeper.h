@@ -2,13 +2,13 @@
 
 #include "bridge/app.h"
 
-// Keeps our servers' ports after this program has ended. Codex and other programs still send
-// requests there. Another user who listened on such a port could answer in the model's place, and
-// so make Codex run commands.
+// Keeps the ports of Korvel's servers occupied after Korvel has ended, because Codex and other
+// programs still send requests there. Otherwise, another user could listen on such a port, answer
+// in the model's place, and so make Codex run commands.
 namespace desktop_lib::commands::port_keeper {
 
-// Also keeps the ports of servers that were started since the last call. Call this after writing
-// such a port into another program's file.
+// Starts a process that keeps all ports occupied that our servers have used so far. Call this after
+// writing such a port into another program's configuration.
 void renew(const App& app);
 
 void on_start(App& app);

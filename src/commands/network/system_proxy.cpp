@@ -48,7 +48,8 @@ class DesktopSettings {
     shell::Reference<GSettings> settings_;
 };
 
-// The user's setting ("foreign"), kept while the desktop uses our script at `pac_url`.
+// The user's own proxy setting (the members with "foreign"), saved in a file while the desktop uses
+// our proxy script at `pac_url`.
 struct Journal {
     std::string pac_url;
     bool foreign_enabled = false;
@@ -74,8 +75,8 @@ std::optional<files::Lock> take_lock() {
     return files::Lock::take(folder() / "system-proxy-v2.lock", 0ms, files::Links::refuse);
 }
 
-// Restores the user's setting from the journal, except for what the user has changed since. If that
-// fails, keeps the journal.
+// Restores the user's own proxy setting from the journal file, except for what the user has changed
+// since. If this fails, the file stays for another attempt.
 Problem restore(const Path& journal) {
     const auto text = files::read_if_exists(journal, 64 << 10);
     if (!text) return std::nullopt;
@@ -180,7 +181,8 @@ void on_start(App&) {
     std::thread(undo_leftover).detach();
 }
 
-// If the setting can't be restored, the journal stays, and the next start tries again.
+// If the user's own proxy setting can't be restored now, its journal file stays, and the next start
+// of Korvel tries again.
 void on_exit(App&) {
     current_lease().with([](Lease& lease) {
         lease.refused = true;

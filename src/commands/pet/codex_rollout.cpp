@@ -50,7 +50,8 @@ std::vector<path> newest_day_folders(const path& sessions) {
     return days;
 }
 
-// Returns the rollout files that were changed recently, newest first.
+// Returns the rollout files (Codex's records of its threads) that were changed in the last 15
+// minutes, newest first.
 std::vector<RolloutFile> active_rollout_files(const path& sessions, std::int64_t now_ms) {
     std::vector<RolloutFile> active;
     for (const auto& day : newest_day_folders(sessions)) {
@@ -93,7 +94,8 @@ std::string new_lines(const path& file, std::uint64_t& offset) {
     if (end != bytes.npos) {
         offset += end + 1;
     } else if (bytes.size() == most_read_at_once) {
-        // Skip this part of a long line: lines with the events that we look for are never so long.
+        // Skip this part of a very long line, because the events that we look for are always in
+        // short lines.
         offset += bytes.size();
     }
     bytes.resize(end + 1);  // Empty if there was no line feed.
@@ -134,7 +136,8 @@ std::vector<RolloutEvent> RolloutWatcher::poll(std::int64_t now_ms) {
 }
 
 std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
-    // The latest event of each thread, since several files of a thread may have changed lately.
+    // The latest event of each Codex thread. One thread can have several files that have changed
+    // lately.
     std::map<std::string, RolloutEvent> last;
     offsets_.clear();
     for (const auto& [file, thread_id, modified] : active_rollout_files(sessions_, now_ms)) {
@@ -157,7 +160,8 @@ std::vector<RolloutEvent> RolloutWatcher::reseed(std::int64_t now_ms) {
 
 namespace {
 
-// The running tasks by thread id. Each thread runs one task at a time.
+// The running tasks, by the ids of the Codex conversations (threads) to which they belong. Each
+// conversation runs one task at a time.
 using ActiveTasks = std::map<std::string, RolloutEvent>;
 
 Guarded<ActiveTasks>& active_tasks() {
@@ -227,7 +231,7 @@ bool pet_is_on(App& app) {
 
 Task<void> watch(App& app, path sessions) {
     RolloutWatcher watcher(std::move(sessions));
-    // Whether the list of running tasks was read since the pet was switched on.
+    // Whether the list of running tasks was read since the user switched the desktop pet on.
     bool seeded = false;
     const auto look = [&] {
         const auto now = times::now_ms();

@@ -3,8 +3,8 @@
 #include "bridge/commands.h"
 #include "commands/codex/rollout/lifecycle.h"
 
-// Tells the desktop pet which tasks Codex is running. While the pet is switched on, each start and
-// end of a turn becomes an event for the pages.
+// Watches Codex's tasks for the desktop pet, a small figure that shows their progress. While the
+// user has the pet switched on, pages get an event whenever Codex starts or ends a task.
 namespace desktop_lib::codex_rollout {
 
 void add_commands(Commands& commands);

@@ -150,8 +150,9 @@ TEST_CASE("the last start or end in a file is found from its end") {
     REQUIRE(latest());
     CHECK((latest()->file_length == 0 && !latest()->event));
 
-    // One line has exactly the greatest length, and the next one is too long. Both extend over
-    // several of the blocks that are read.
+    // The first of these long lines has exactly the greatest length that is read, and the second
+    // one is one byte longer. The file is read in blocks, and both lines extend over several of
+    // them.
     auto padded = record("task_started", 0, "longest");
     padded.insert(1, (256 << 10) - (padded.size() - 1), ' ');
     auto too_long = record("task_complete");

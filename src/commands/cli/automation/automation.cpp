@@ -11,7 +11,8 @@ namespace desktop_lib::commands::automation {
 
 namespace {
 
-// While this file exists, access for the command line is switched on.
+// Returns the path of a file that exists while the user allows the command `korvel` to control the
+// application.
 Path flag_file(App& app) {
     return app.folders().data / "cli-enabled";
 }
@@ -31,7 +32,8 @@ void enable(App& app) {
     }
 }
 
-// What the user needs to install the skill for an agent by hand.
+// What an AI application has to know before it can write a new skill that uses the command
+// `korvel`. The page puts this into a prompt, which the user can copy.
 struct SkillMaterial {
     std::string cli_path, content, skill_path;
 

@@ -7,8 +7,8 @@
 // has switched that on. They can read its status, run Codex with its settings, and request changes.
 namespace desktop_lib::commands::automation {
 
-// Switches access for the command line on or off, also for later runs of the application. Throws a
-// Failure that the user can read.
+// Allows the command `korvel` to use the application, or forbids it. This also applies to later
+// runs of the application. Throws a Failure that the user can read.
 DesktopCliStatus set_enabled(App& app, bool enabled);
 
 void add_commands(Commands& commands);

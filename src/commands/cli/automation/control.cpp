@@ -10,7 +10,8 @@ Guarded<std::shared_ptr<Control>>& running() {
 void record_entry(Control& control, const std::string& id, const std::string& method,
                   const std::string& status, const std::optional<TaskInfo>& task,
                   std::optional<std::int32_t> exit_code) {
-    // Hold a lock, so that memory, file and page get the entries in the same order.
+    // Hold a lock until the end, so that the log entries get the same order in memory, in the log
+    // file and on the page.
     static std::mutex write;
     const std::scoped_lock lock(write);
     const OperationLog entry{id, times::now_ms(), method, status, task, exit_code};

@@ -9,10 +9,10 @@
 
 namespace desktop_lib::commands::automation {
 
-// The state of the running server for the command line.
+// The state of the local server that answers the command `korvel`.
 //
-// Shared by the server's requests and by the threads that watch runs of Codex. Callable from any
-// thread. If you need several of its locks, take them in this order: `running()`, `requests` or
+// Callable from any thread, because requests use it as well as the threads that watch runs of
+// Codex. If you need several of its locks, take them in this order: `running()`, `requests` or
 // `tasks`, `recent`.
 struct Control {
     Control(App& app, std::string token, OperationLogs recent)
@@ -30,13 +30,14 @@ struct Control {
     std::unique_ptr<http::Server> server;  // Moved out when the server is being stopped.
 };
 
-// Returns the state of the running server, or null if there is none.
+// Returns the state of the server that answers the command `korvel`. The pointer is null while the
+// server isn't running.
 Guarded<std::shared_ptr<Control>>& running();
 
 inline constexpr Event<OperationLog> log_event{"desktop-cli-log"};
 
-// Records a change of an operation in memory and in today's log file, and reports it to the page.
-// Never fails.
+// Logs the new status of an operation that was requested with the command `korvel`: in memory, in
+// today's log file and on the page. Never fails.
 void record_entry(Control& control, const std::string& id, const std::string& method,
                   const std::string& status, const std::optional<TaskInfo>& task = {},
                   std::optional<std::int32_t> exit_code = {});

@@ -5,17 +5,19 @@
 // The script `korvel`, with which users and agents reach the running application from a shell.
 namespace desktop_lib::commands::automation {
 
-// Returns "korvel", or "korvel-dev" for a development build, which has its own launcher and skill.
+// Returns the script's name: "korvel", or "korvel-dev" for a development build. Because the names
+// differ, both can be installed at the same time.
 std::string launcher_name();
 
 OwnedFile launcher();
-// Returns the script's text. The script starts this program with the path of the file that says how
-// to reach the running application.
+// Returns the script's text. The script starts Korvel's program as a client of the running
+// application. `endpoint_file` contains the port and the token with which the client connects.
 std::string launcher_text(const Path& endpoint_file);
 
 bool is_launcher_installed();
 void install_launcher(const Path& endpoint_file);
-// Updates an installed launcher after the program was moved. Never fails.
+// Writes an installed script anew if its text is out of date, for example because Korvel's program
+// was moved to another folder. Never fails.
 void refresh_launcher(const Path& endpoint_file);
 
 }  // namespace desktop_lib::commands::automation

@@ -16,9 +16,9 @@ using json::Value;
 
 namespace {
 
-// The methods that the page carries out, in frontend/src/app/commandLine/methods.ts. Together with
-// `native_methods` below, they must include all methods that `automation_cli::management_request`
-// returns.
+// The requests from the command `korvel` that the page carries out, in
+// frontend/src/app/commandLine/methods.ts. `native_methods` below contains those that need no page.
+// All others are refused, except for "desktop.access.disable".
 constexpr std::array page_methods = {
     "desktop.open",          "desktop.service.start", "desktop.service.stop",
     "desktop.settings.get",  "desktop.settings.set",  "desktop.providers.list",
@@ -96,7 +96,8 @@ Response run_natively(const std::shared_ptr<Control>& control, const std::string
     return response;
 }
 
-// Stops the server that is running this method. The server still sends the response.
+// Forbids the command `korvel` to use the application. This stops the server that received the
+// request, but the server still sends the response first.
 Response disable_access(App& app) {
     try {
         return {.body = Object{{"result", json::encode(set_enabled(app, false))}}};

@@ -4,7 +4,8 @@
 
 namespace desktop_lib::commands::automation {
 
-// Runs a method for the command line. The caller must have checked that the request is authorized.
+// Carries out a request from the command `korvel`, such as "desktop.open". The caller must have
+// checked that the request is authorized.
 Task<Response> run_method(std::shared_ptr<Control> control, std::string method, json::Value params);
 
 }  // namespace desktop_lib::commands::automation

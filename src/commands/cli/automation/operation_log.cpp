@@ -19,8 +19,8 @@ constexpr std::chrono::days kept_days(30);
 constexpr std::size_t most_files = 3;
 constexpr std::int64_t most_bytes = 128 << 10;  // Read from the end of each file.
 
-// Returns whether the program was killed while writing the last line. Then the next entry must
-// begin on a new line.
+// Returns whether the log file's last line is incomplete, because the program was killed while
+// writing it. In that case, the next entry must begin on a new line.
 bool ends_in_a_cut_line(const files::Path& file) {
     std::ifstream stream(file, std::ios::binary);
     return stream.seekg(-1, std::ios::end) && stream.get() != '\n';
@@ -40,7 +40,8 @@ void read_log(const files::Path& file, OperationLogs& logs) {
         try {
             add_entry(logs, json::read<OperationLog>(line));
         } catch (const Failure&) {
-            // Skip lines that are incomplete or come from another version.
+            // Skip incomplete lines, and lines that another version of Korvel has written in a
+            // different format.
         }
     }
 }

@@ -5,11 +5,11 @@
 
 #include "base/json/records.h"
 
-// The log of the operations that the command line has requested. Each change of an operation adds
-// an entry with the operation's id, so its newest entry has its current status. Each day has its
-// own file.
+// The log of the operations that were requested with the command `korvel`, with one file for each
+// day. When an operation's status changes, the log gets a new entry with the operation's id. So the
+// newest entry with an id contains the current status.
 //
-// An entry never contains prompts, arguments, keys or the output of a program.
+// The log never contains prompts, arguments, API keys or the output of programs.
 namespace desktop_lib::commands::automation {
 
 // A run of Codex, as reported by the process that starts it.

@@ -30,8 +30,8 @@ TEST_CASE("of the daily logs the newest entries are read, and files older than a
     home.write("logs/cli-2026-03-05.jsonl", line("a", 1, "pending") + "{\"id\":\"cut\n" +
                                                 line("b", 2, "pending") + "\xFF\n" +
                                                 line("behind bytes", 3, "pending"));
-    // The file is one byte longer than the part that is read, so its first line counts as
-    // incomplete.
+    // Only the last 128 KB of each log file are read. This file is one byte longer, so reading
+    // begins in the middle of its first line, which must be skipped.
     const std::string long_line(128 * 1024 + 1 - line("c", 4, "pending").size(), '\n');
     home.write("logs/cli-2026-03-06.jsonl",
                line("lost", 3, "x").substr(0, 1) + long_line.substr(1) + line("c", 4, "pending"));

@@ -52,7 +52,8 @@ void OwnedFile::write(const std::string& text) const {
     if (!obstacle) {
         with_general_error([&] {
             files::make_folders(path_.parent_path());
-            // Check again, because another program may have put a file there since.
+            // Check again just before writing, because another program may have created the file
+            // since the first check.
             files::write_atomic_if(path_, text, [&] { return !(obstacle = this->obstacle()); });
         });
     }

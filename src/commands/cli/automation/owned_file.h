@@ -29,8 +29,8 @@ class OwnedFile {
     std::optional<std::string> read() const;
     // Creates or replaces the file, and creates missing folders.
     void write(const std::string& text) const;
-    // Deletes the file if it exists. Then also deletes its folder, if that contained only this
-    // file.
+    // Deletes the file if it exists. If the file has a folder of its own (`has_own_folder`), also
+    // deletes that folder, unless it contains other files.
     void remove() const;
 
  private:

@@ -30,8 +30,9 @@ void give(Reply& reply, json::Value body) {
     reply.given.give();
 }
 
-// Sends the request to the page and adds it to the table of pending requests. If it is refused
-// instead, returns the response for the caller.
+// Sends the request to the page, and keeps it in the table of pending requests until the page
+// answers. If there are too many pending requests, or the server is being stopped, returns an error
+// response instead.
 std::optional<Response> enqueue(Control& control, const Request& request,
                                 const std::shared_ptr<Reply>& reply) {
     const auto refusal = control.requests->with([&](auto& requests) -> std::optional<Response> {
@@ -40,8 +41,8 @@ std::optional<Response> enqueue(Control& control, const Request& request,
             return Response{429, error_body("Desktop 正在处理其他操作，请稍后重试")};
         }
         requests[request.id] = {request.method, times::steady_now() + longest_wait, reply};
-        // Record this while no other thread can end the request, because its end must be the newest
-        // entry.
+        // Log that the request is pending while `requests` is still locked. Otherwise, another
+        // thread could log the end of the request first.
         record_entry(control, request.id, request.method, "pending");
         return std::nullopt;
     });
@@ -62,7 +63,8 @@ std::optional<Response> time_out(Control& control, const Request& request) {
                                     : "Desktop 尚未接收操作，本次请求已取消。请确认已登录。")};
 }
 
-// Runs to its end even if the caller has gone, so that the request doesn't stay in the table.
+// Waits for the page's answer even if the caller has gone, so that the request is always removed
+// from the table of pending requests.
 Task<Response> wait_for_page(std::shared_ptr<Control> control, Request request,
                              std::shared_ptr<Reply> reply) {
     if (!co_await within(longest_wait, reply->given.wait())) {

@@ -3,9 +3,9 @@
 #include "bridge/commands.h"
 #include "commands/cli/automation/control.h"
 
-// Requests that only the page can carry out, for the user who is signed in there. The page accepts
-// a request, does the work with its ordinary commands, and returns the result, for which the caller
-// waits.
+// Requests from the command `korvel` that only the page in Korvel's window can carry out, because
+// they need the signed-in user. The page accepts such a request, does the work and returns the
+// result. The command waits until then.
 namespace desktop_lib::commands::automation {
 
 // A response to the command line. Its body is {"result": …} or {"error": …}.

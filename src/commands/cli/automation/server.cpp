@@ -16,7 +16,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::size_t most_bytes = 16'384;
-// Longer than the two minutes for which a call may wait for the page.
+// How long the server may take to answer its last requests when it is stopped. This must be longer
+// than the two minutes for which a request may wait for the page's answer.
 constexpr auto drain_limit = 130s;
 
 struct Call {
@@ -132,7 +133,8 @@ void start_server(App& app) {
 
 void shutdown(App& app) {
     const auto control = running().with([&](auto& slot) {
-        // Delete the file before another start can write a new one.
+        // Delete the file while `running()` is locked. Later, a new server could already have
+        // written its own file, which must stay.
         std::error_code no_matter;
         std::filesystem::remove(endpoint_file(app), no_matter);
         cli_requests::set_current(nullptr);

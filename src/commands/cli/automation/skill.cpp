@@ -44,7 +44,7 @@ OwnedFile skill() {
 
 namespace {
 
-// The skill's file under the name that earlier versions gave it.
+// Returns the skill file that earlier versions of Korvel installed under another name.
 OwnedFile old_skill() {
     return skill_in(launcher_name() == "korvel" ? "korvel-desktop" : "korvel-desktop-dev");
 }
@@ -100,7 +100,8 @@ void install_skill() {
 void uninstall_skill() {
     const std::scoped_lock lock(skill_write());
     const auto installation = skill_installation();
-    // If another file has the skill's path, `remove` throws the right Failure.
+    // If Korvel's skill isn't installed but another file has its path, let `remove` throw the
+    // Failure that says so.
     if (installation.installed_paths.empty()) return skill().remove();
     for (const auto& file : {skill(), old_skill()}) {
         if (is_installed(installation, file)) file.remove();

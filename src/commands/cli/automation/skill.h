@@ -2,12 +2,13 @@
 
 #include "commands/cli/automation/owned_file.h"
 
-// The skill file, which teaches agents on this computer to use the launcher.
+// The skill file, which teaches agents on this computer to use the command `korvel`.
 namespace desktop_lib::commands::automation {
 
 OwnedFile skill();
 
-// Returns the skill's text with commands for the launcher of that name.
+// Returns the skill's text. `launcher_name` is the name of the command that agents should run:
+// "korvel" or "korvel-dev".
 std::string skill_text(const std::string& launcher_name);
 
 struct SkillInstallation {

@@ -27,7 +27,8 @@ struct PublicStatus {
     };
 };
 
-// The status of the command line and its skill, as the page shows it.
+// What the page shows about the command `korvel`, and about the skill that teaches agents to use
+// it.
 struct DesktopCliStatus {
     std::string cli_path;
     PublicStatus desktop;

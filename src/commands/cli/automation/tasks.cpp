@@ -48,7 +48,8 @@ bool is_tracked(Control& control, const std::string& id) {
     return control.tasks.with([&](const auto& tasks) { return tasks.contains(id); });
 }
 
-// Waits until the run has ended. Returns "exited", or "unknown" if its end couldn't be observed.
+// Waits until this run of Codex has ended. Returns "exited", or "unknown" if the end couldn't be
+// observed.
 std::string watch(Control& control, const std::string& id, Watcher watcher) {
     try {
         while (control.open && is_tracked(control, id)) {

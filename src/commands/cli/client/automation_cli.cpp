@@ -38,7 +38,8 @@ constexpr auto usage =
     "需要 Korvel Desktop 正在运行。Codex 命令还需要中转服务已开启。\n"
     "停止服务需要在 Desktop 中确认，历史会话不会被删除。\n";
 
-// Longer than the two minutes for which the application waits for its page.
+// How long to wait for the application's answer. The application may itself wait two minutes for
+// its page, so this must be longer.
 constexpr std::chrono::seconds call_limit(125);
 
 // Throws if only a part was printed, because the reader would take that for the whole output.
@@ -66,9 +67,9 @@ Application read_endpoint(const files::Path& file) {
     return {endpoint, owner.st_uid};
 }
 
-// Returns whether a program of the application's user listens at the port. After a crash, every
-// user of this machine could take the port, and the response names a program that we run. Call this
-// only when the connection is up: before that, another user could still take the port.
+// Returns whether the program that listens at the port belongs to the user who runs Korvel. After a
+// crash of Korvel, another user of this computer could listen there and make us run a program. Call
+// this only after connecting: until then, another user could still take the port.
 bool is_listening(const Application& application) {
     const auto server = TcpSocket::listening_at(application.port);
     return server && server->user == application.user;
@@ -91,7 +92,9 @@ Value rpc(const Application& application, const std::string& method, const Value
              .headers = {{"authorization", "Bearer " + application.token},
                          {"content-type", "application/json"}},
              .body = http::body_of(json::write(Object{{"method", method}, {"params", params}})),
-             // The check blocks, so it runs on another thread. The worker has nothing else to do.
+             // Run this check on another thread, because it may read files, which is forbidden on
+             // the worker thread that calls `may_send`. The worker may wait for the result, because
+             // it has nothing else to do.
              .may_send =
                  [&] {
                      return std::async(std::launch::async,
@@ -112,7 +115,8 @@ std::string text_in(const Value& result, std::string_view key, const char* missi
 
 // ---- Running Codex
 
-// Throws a Failure if Codex would not use the configuration that the application has made for it.
+// Throws a Failure if Codex, started from this shell, would use another configuration folder than
+// Korvel. Korvel's settings would then have no effect.
 void check_same_home(const Value& codex) {
     const auto own = or_fail("无法定位本机 Codex 配置目录", commands::codex::codex_dir);
     const auto desktop = text_in(codex, "codexHome", "无法确认本机配置目录");

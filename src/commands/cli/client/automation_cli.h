@@ -18,8 +18,8 @@ using Words = std::vector<std::string>;
 // "korvel codex", Codex replaces this process, so this function doesn't return.
 int run(const std::filesystem::path& endpoint_file, const Words& arguments);
 
-// The request to the application that the words after "korvel desktop" describe. The application
-// runs its methods in automation/methods.cpp.
+// The request that the command `korvel desktop …` sends to the running application. It is answered
+// in src/commands/cli/automation/methods.cpp.
 struct ManagementRequest {
     std::string method;
     json::Value params;

@@ -25,7 +25,8 @@ Path package_path(const Path& cache) {
     return cache / "korvel.tar.gz";
 }
 
-// Held while package and manifest are read or replaced, since they must belong together.
+// Locked while the cached update is read or replaced, so that the package and its manifest always
+// belong together.
 std::mutex& cache_lock() {
     static std::mutex lock;
     return lock;

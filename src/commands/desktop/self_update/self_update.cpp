@@ -43,7 +43,8 @@ struct UpdateStatus {
 
 struct UpdateInstallation {
     bool installed = false;
-    // Set if the service offers another release than the one that the user has accepted.
+    // Set if nothing was installed, because the update service no longer offers the release that
+    // the user has accepted.
     bool superseded = false;
     std::optional<std::string> available_version;
 
@@ -108,8 +109,8 @@ std::vector<std::string> endpoints() {
     return all;
 }
 
-// Returns the release that the endpoint offers, if it is newer than this program. Doesn't follow
-// redirects, so that no other server gets the session's token.
+// Asks for the newest release at this address, and returns it if it is newer than this program.
+// Doesn't follow redirects, because no other server may get the user's access token.
 Task<std::optional<Release>> fetch_release(std::string endpoint, Token auth_token) {
     http::Request request{
         .url = endpoint, .headers = network_route::client_headers(), .timeout = 30s};
@@ -158,8 +159,8 @@ UpdateStatus cached_update_status(App& app) {
 
 // ---- The download
 
-// Requests the package. The package may be on any server, so the request doesn't contain the
-// session's token.
+// Starts the download of an update package. The package may be on any server, so the request
+// doesn't contain the user's access token.
 Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
     const auto checked = [](const Url& url) {
         if (!deployment::is_private(url)) throw Failure("下载更新失败: 地址无效");

@@ -46,7 +46,8 @@ bool names_version(std::string_view comment, const std::string& version) {
 
 void check_signature(std::string_view content, const std::string& version,
                      std::string_view signature_text, std::string_view key_text) {
-    // Line 0 of both files is a comment, which isn't signed.
+    // Begin with line 1 of both minisign files, the key and the signature. Line 0 is a comment that
+    // isn't signed.
     const auto key = decoded(text::lines(key_text), 1,
                              algorithm_size + key_id_size + crypto_sign_PUBLICKEYBYTES);
     const auto public_key = std::string_view(key).substr(algorithm_size + key_id_size);

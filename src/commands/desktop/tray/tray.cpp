@@ -93,14 +93,14 @@ void select_workspace(App& app, const std::string& id) {
     if (std::ranges::find(workspaces, id, &TrayWorkspace::id) == workspaces.end()) return;
 
     app.emit(workspace_selected, id);
-    // The menu has already ticked the chosen item. Undo that, because the page decides about the
-    // change.
+    // The desktop has already ticked the chosen workspace in the menu. Restore the old tick,
+    // because the page decides whether to switch to that workspace.
     apply_tray_snapshot(app, snapshot);
 }
 
 void quit(App& app) {
-    // Ask the user only if Codex needs the proxy. That may be so even if the proxy isn't running:
-    // without a network, it can't start, and Codex waits for it.
+    // Ask the user only if Codex depends on Korvel's proxy. Codex may do so even while the proxy
+    // isn't running, so also check whether Codex's configuration names the proxy.
     if (!codex_http_proxy::is_running() && !codex::relay_currently_applied()) {
         return app.shell().exit(0);
     }
@@ -168,7 +168,8 @@ void handle_tray_menu_event(App& app, const std::string& item) {
     if (item == "tray_show" || item == "tray_update") {
         show_main_window(app);
     } else if (item == "tray_toggle_service") {
-        // Before it switches the service off, the page asks the user, so show the window.
+        // If Korvel's service is on, this menu item switches it off. The page first asks the user
+        // whether to do that, so show the window.
         if (TrayState::shared().snapshot().service_active) show_main_window(app);
         app.emit(service_toggle);
     } else if (item.starts_with(workspace_item)) {

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::size_t shortest_key = 20;
-// Directories and answers are much smaller than this.
+// The size limit for the hub's responses, which are normally much smaller.
 constexpr std::size_t most_bytes = 16 << 20;
 
 Guarded<std::optional<std::string>>& user_key() {
@@ -79,8 +79,8 @@ http::Response send(const http::Client& client, const std::string& key, const Re
     }
 }
 
-// Reports to the vendor which relay is used now. The caller doesn't wait for this, and failures are
-// ignored.
+// Reports to Korvel's vendor that requests to the hub now go through another server. The caller
+// doesn't wait for this, and failures are ignored.
 Task<void> report(http::Client client, std::string origin, std::string event) {
     const json::Object record{{"code", event},
                               {"kind", "network"},

@@ -2,18 +2,19 @@
 
 #include "commands/hub/mcp/relays.h"
 
-// Requests to the vendor's hub, which answers questions about what the user's team knows.
+// Requests to the hub, a server on the Internet that answers agents' questions from the documents
+// of the user's team.
 namespace desktop_lib::hub_mcp {
 
-// Returns whether the text looks like a key of the hub.
+// Returns whether the text looks like an access key for the hub.
 bool is_hub_key(std::string_view key);
 
-// Returns the hub's usual address. Codex's configuration contains it and passes it to the tool
-// server. If the tool server gets another address there, it refuses to work.
+// Returns the hub's usual address. Korvel writes this address into Codex's configuration, and Codex
+// passes it to Korvel's tool server (server.h). That server refuses to work with any other address.
 std::string primary_relay();
 
-// Sets the user's key. Only the application calls this; the tool server gets the key from its
-// environment.
+// Sets the user's access key for the hub. Only the application calls this. The tool server, which
+// Codex starts, gets the key from an environment variable instead.
 void use_key(const std::string& key);
 
 // Sends the request and returns the hub's response, whatever its status. Throws a Failure that the

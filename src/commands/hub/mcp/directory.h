@@ -4,7 +4,8 @@
 
 namespace desktop_lib::hub_mcp {
 
-// Something that members of the user's team may query: a knowledge role, or plain documents.
+// Something that can answer questions of the user's team: either plain documents, or a "knowledge
+// role", which answers questions about one subject from the documents assigned to it.
 struct DirectorySource {
     std::string id, name, description;
     std::string entity_kind = "source";  // "role" for a knowledge role
@@ -57,16 +58,16 @@ struct DirectoryResponse {
     };
 };
 
-// Returns the hub's current directory of the user's team. Throws a Failure that the user can read.
-// Blocks.
+// Asks the hub for everything in the user's team that can answer questions. Throws a Failure that
+// the user can read. Blocks.
 DirectoryResponse fetch_directory();
 
-// Returns the source that `who` names by its id, a role's short name, its name, or a part of the
-// name. Throws a Failure if there is none, or more than one.
+// Returns one of the sources. `who` is its id, its name, a part of its name, or the short name of a
+// role. Throws a Failure if no source matches, or more than one.
 const DirectorySource& choose_source(const std::vector<DirectorySource>& sources,
                                      std::string_view who);
 
-// Returns the directory as a text for agents.
+// Returns a text from which an agent learns what it can ask the user's team.
 std::string listing(const DirectoryResponse& directory);
 
 }  // namespace desktop_lib::hub_mcp

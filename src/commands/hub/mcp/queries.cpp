@@ -80,7 +80,7 @@ struct QueryStatus {
     };
 };
 
-// The hub sends each record as {"query": …}.
+// The hub's responses have the form {"query": …}. `T` is the type of the inner object.
 template <class T>
 struct Reply {
     T query;
@@ -88,8 +88,8 @@ struct Reply {
     static constexpr auto fields = std::tuple{json::required("query", &Reply::query)};
 };
 
-// Returns the record in a successful response. Otherwise, throws a Failure with the hub's own error
-// message, or with `otherwise`.
+// Returns the object under "query" in a successful response. If the request has failed, throws a
+// Failure with the hub's own error message, or with `otherwise` if there is none.
 template <class T>
 T query_of(const http::Response& response, const char* otherwise) {
     if (!response.ok()) throw Failure(refusal_of(response, otherwise));
@@ -138,7 +138,8 @@ std::string_view reason_label(std::string_view reason) {
                  "无");
 }
 
-// Converts the cost to the unit that users know. The hub may send any number, so check the range.
+// Converts a cost from fen to hundredths of a fen, the unit that Korvel shows to users. The hub may
+// send any number, so limit the result to what an integer can hold.
 std::int64_t cost_of(double fen) {
     const auto cost = std::round(fen * 100);
     if (std::isnan(cost)) return 0;

@@ -3,8 +3,8 @@
 #include <chrono>
 #include <string>
 
-// Questions to the team's knowledge roles. A person may have to approve an answer first, so it can
-// take very long.
+// Questions that an agent asks about the knowledge of the user's team. Some answers must first be
+// approved by a person, which can take very long.
 namespace desktop_lib::hub_mcp {
 
 // Both return a text for the agent: the answer, or how to get it later. They throw a Failure that

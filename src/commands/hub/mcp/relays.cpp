@@ -13,8 +13,8 @@ constexpr auto no_notice_text = "查询完成通知暂时无法订阅，请稍�
 constexpr auto uncertain_text =
     "团队查询请求结果尚不确定，请先等待完成通知；如未收到通知，再重新发起。";
 
-// Returns whether the hub can't have received the request, because no connection was made. Timeouts
-// count as uncertain, even while connecting.
+// Returns whether the hub certainly hasn't received the request, because no connection was made.
+// After a timeout, this is never certain.
 bool never_arrived(const http::RequestError& error) {
     return error.connecting && !error.timed_out;
 }

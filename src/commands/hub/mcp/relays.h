@@ -16,9 +16,10 @@ struct Request {
     json::Value body;  // Only for POST.
 };
 
-// The hub's two relays: servers through which it can be reached while no network route is known. If
-// the first one doesn't answer, requests go to the second one. Once a minute, a request tries the
-// first one again.
+// Two servers that pass requests on to the hub, which answers questions about the user's team. They
+// are used only while no network route is known (see network_route.h). If the first server doesn't
+// answer, requests go to the second one. Then, at most one request a minute tries the first server
+// again.
 //
 // One object for the whole process. Callable from any thread.
 class Relays {
@@ -29,7 +30,7 @@ class Relays {
     struct Sender {
         // Sends a request to a relay. Throws http::RequestError if there was no response.
         std::function<http::Response(const Request&, Relay)> send;
-        // Reports a change of the relay to the vendor.
+        // Reports to Korvel's vendor that requests now go to the other relay.
         std::function<void(Relay now, const std::string& event)> report;
     };
 

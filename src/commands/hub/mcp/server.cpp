@@ -72,7 +72,8 @@ Value tools() {
 // ---- The tools' arguments
 
 std::chrono::seconds wait_of(const Value& arguments, int usual) {
-    // Limit the number only against an overflow: `wait_for_query` has a limit of its own.
+    // Limit the number only so that the conversion to seconds can't overflow. The real limit is in
+    // `wait_for_query`.
     const auto seconds = arguments["wait_seconds"].unsigned_integer().value_or(usual);
     return std::chrono::seconds(std::min<std::uint64_t>(seconds, 3600));
 }
@@ -116,7 +117,8 @@ Value initialize(const Value& parameters) {
     };
 }
 
-// A tool's failure is a result, not an error of the protocol, so that the agent reads the reason.
+// Calls a tool. If the tool fails, returns the reason as an ordinary result instead of a protocol
+// error, so that the agent can read the reason.
 Value call_tool(const Value& parameters) {
     std::string text;
     bool failed = false;

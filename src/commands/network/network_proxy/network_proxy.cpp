@@ -137,8 +137,8 @@ ProxyPreference set_mode(App& app, Mode mode, const std::optional<std::string>& 
 
 namespace {
 
-// Returns an environment variable as Codex finds it: the name in capital letters counts first, even
-// if its value is empty.
+// Returns the value of an environment variable such as HTTP_PROXY. If it isn't set, looks for the
+// same name in lower case, as Codex does. A variable with an empty value counts as set.
 std::string variable(const std::string& name) {
     if (const auto value = codex_environment::variable(name)) return *value;
     return codex_environment::variable(text::lower_ascii(name)).value_or("");
@@ -184,7 +184,8 @@ void add_commands(Commands& commands) {
     commands.in_background("network_proxy_preference", preference);
     commands.in_background("set_network_proxy_mode", set_mode, "mode", "cliRequestId");
     commands.in_background("system_proxy_info", system_proxy_info);
-    // A proxy that the environment names takes precedence over the desktop's settings.
+    // For the page's connection check: a proxy that environment variables name is used instead of
+    // the one in the desktop's settings.
     commands.in_background("environment_names_proxy",
                            [] { return !proxy_of_environment(true).empty(); });
 }

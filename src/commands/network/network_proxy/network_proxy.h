@@ -11,8 +11,8 @@ namespace desktop_lib::commands::network_proxy {
 void on_start(App& app);
 
 // Sets the environment variables that name proxies, such as HTTP_PROXY, to the values that the
-// application has saved. Call this in processes of ours that another program starts, such as the
-// team's tools, which Codex starts: they don't inherit these variables. Never throws.
+// application has saved. Variables that are already set stay as they are. Korvel's tool server
+// calls this, because Codex starts it without these variables. Never throws.
 void load_environment();
 
 // Returns the options for clients that send requests to other computers. The proxy is chosen anew

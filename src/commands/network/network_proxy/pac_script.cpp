@@ -133,7 +133,7 @@ struct PacScript::Engine {
     const JSGlobalContextRef context = owned_context.get();
 };
 
-// Borrows an engine from the script for one call.
+// Borrows one of the script's JavaScript engines for a single call.
 struct PacScript::Loan {
     explicit Loan(PacScript& script) : script(script) {
         std::unique_lock lock(script.mutex_);

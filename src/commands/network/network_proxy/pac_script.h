@@ -28,8 +28,8 @@ class PacScript {
     struct Loan;
 
     const std::string source_;
-    // Calls from several threads get an engine each, because a script may spend many seconds on
-    // looking up a name.
+    // Simultaneous calls use separate JavaScript engines. Otherwise, all calls would have to wait
+    // when the script spends many seconds on looking up a name.
     std::mutex mutex_;
     std::condition_variable returned_;
     std::vector<std::unique_ptr<Engine>> idle_;

@@ -15,7 +15,8 @@ namespace {
 
 constexpr int bearable_failures = 2;
 
-// Returns how many milliseconds the route takes to answer, or nothing if it doesn't answer.
+// Returns how many milliseconds Korvel's server takes to answer at this address, or nothing if it
+// doesn't answer.
 Task<std::optional<double>> measure(const http::Client& client, std::string origin) {
     auto headers = client_headers();
     headers.add("cache-control", "no-cache");
@@ -47,13 +48,14 @@ Task<std::vector<RouteSample>> measure_all(std::vector<std::string> origins) {
     co_return samples;
 }
 
-// Returns the origin for another attempt if another route has replaced the failed one, or nothing
-// if the origin is still the same.
+// If requests already go to another address than the one that failed, returns the new address, so
+// that the failed request can be repeated there. Otherwise, returns nothing.
 std::optional<std::string> changed_origin(const SharedState& state, const RouteToken& failed) {
     return state.origin != failed.origin ? state.origin : std::nullopt;
 }
 
-// Switches to the best of the measured routes, and returns its origin for another attempt.
+// Switches to the best address at which Korvel's servers have answered, and returns that address,
+// so that the failed request can be repeated there.
 std::optional<std::string> take_best(App& app, const RouteToken& failed,
                                      const std::vector<RouteSample>& samples) {
     std::optional<RouteState> changed;
@@ -95,7 +97,8 @@ void model_result(App& app, const std::optional<RouteToken>& route,
     } catch (const Failure&) {
         return;
     }
-    // Run only one search at a time: without a network, every request fails.
+    // Without a network, every request fails and gets here. So look for another network route only
+    // if no other search is running.
     static std::atomic<bool> searching = false;
     if (!look_for_another || searching.exchange(true)) return;
     const auto change = [](App& app, RouteToken failed) -> Task<void> {

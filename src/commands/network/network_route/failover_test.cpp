@@ -61,7 +61,8 @@ TEST_CASE("three failures of the network in a row change the route") {
     CHECK(json::read<RouteState>(event.get()).origin == good);
     CHECK(relay_base("") == good + "/v1");
 
-    // Requests that fail at the same time, as without a network, start only one search.
+    // Requests that fail at the same time, as without a network, start only one search for another
+    // network route.
     measured = 0;
     go_on = {};
     while (measured == 0) model_result(app, request_route(), "net_dns");

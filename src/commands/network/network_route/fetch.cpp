@@ -70,7 +70,8 @@ Url with_origin(const Url& url, const std::string& origin) {
     return moved;
 }
 
-// Follows redirects only to the same server, because no other may get the session's token.
+// Follows redirects only to the same server, because no other server may get the user's access
+// token.
 std::optional<std::string> stay(const Url& from, const Url& to) {
     return to.is_http() && to.origin() == from.origin() ? std::optional(to.text()) : std::nullopt;
 }
@@ -91,7 +92,7 @@ Task<FetchedResponse> fetch_on_route(std::string url, std::string method,
     const auto route = use_active_route ? request_route() : std::nullopt;
     auto target = Url::parse(url);
     if (target && route) target = with_origin(*target, route->origin);
-    // Refuse unencrypted addresses, where others in the network could read the session's token.
+    // Refuse unencrypted addresses, where others in the network could read the user's access token.
     if (!target || !deployment::is_private(*target)) fail("other", route);
 
     http::Request request{

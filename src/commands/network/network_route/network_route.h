@@ -78,7 +78,7 @@ struct RouteState {
 
 inline constexpr Event<RouteState> route_changed{"desktop-network-route-changed"};
 
-// Loads the saved state. Never throws.
+// Loads the network routes that the last run has saved. Never throws.
 void on_start(App& app);
 
 // ---- The route in use. None of these functions throws.
@@ -88,7 +88,8 @@ std::optional<std::string> origin();
 // no route.
 std::string relay_base(const std::string& fallback);
 std::optional<RouteToken> request_route();
-// Returns the saved origin, for processes that never called `on_start`.
+// Returns the origin that the application has saved. Needed by the tool server that Codex starts,
+// which never calls `on_start`.
 std::optional<std::string> persisted_origin();
 
 // Returns the headers that tell Korvel's service which program sends a request.
@@ -101,13 +102,14 @@ http::Headers client_headers();
 void model_result(App& app, const std::optional<RouteToken>& route,
                   std::optional<std::string_view> failure_code);
 
-// Measures all routes, switches to the best one and returns its origin, for another attempt. If
-// another route has already replaced the failed one, returns that route's origin instead. Returns
-// nothing if no route answers, or if the failed one was chosen again. Calls run one after the
-// other.
+// After a request has failed on the route `failed`, finds an address for another attempt. If
+// another route is in use by now, returns its origin. Otherwise, measures all routes, switches to
+// the best one and returns its origin. Returns nothing if no route answers, or if the page has just
+// chosen the failed route again. Calls run one after the other.
 Task<std::optional<std::string>> fallback(App& app, RouteToken failed);
 
-// Returns the cause as pages know it: "timeout", "connect", "request" or "other".
+// Returns why the request has failed, in one of the words that pages know: "timeout", "connect",
+// "request" or "other".
 std::string_view cause_of(const http::RequestError& error);
 
 void add_commands(Commands& commands);

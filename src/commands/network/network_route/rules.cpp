@@ -80,8 +80,9 @@ void check_catalog(const RouteCatalog& catalog) {
     require(std::ranges::count(catalog.routes, true, &RouteEntry::primary) == 1);
 }
 
-// Accepts routes of the user's that are also in the catalog, because a newer catalog may contain an
-// address that the user has added before.
+// Throws a Failure if the catalog's routes or the user's own routes are invalid. An address may be
+// in both lists, because a new version of the catalog may contain an address that the user has
+// added before.
 void check_preferences(const RoutePreferences& preferences) {
     check_catalog(preferences.catalog);
     require(preferences.custom.size() <= 20);

@@ -5,8 +5,8 @@
 
 namespace desktop_lib::commands::network_route {
 
-// The state of the network routes, for the files in this folder. Saved in a file, except for
-// `failures`.
+// The known network routes, and which of them is in use. All source files in this folder share
+// this. Everything except `failures` is also saved in a file.
 struct SharedState {
     std::optional<std::string> origin;
     std::uint64_t revision = 0;
@@ -20,7 +20,8 @@ struct SharedState {
     RouteState for_pages() const;
 };
 
-// Returns the state that all files in this folder share. Callable from any thread.
+// Returns the one `SharedState`, which all source files in this folder use. Callable from any
+// thread.
 Guarded<SharedState>& shared_state();
 
 // Writes the state to its file.
@@ -36,9 +37,9 @@ struct RouteSample {
     };
 };
 
-// Returns the best route: the user's choice (`manual_id`) if it was measured, else the fastest.
-// Without measurements, returns the first that exists of the user's choice, the route in use and
-// the primary route.
+// Returns the route that the user has chosen (`manual_id`) if it has answered, otherwise the
+// fastest one. If no route has answered, returns the user's choice, or else the route in use, or
+// else the primary route.
 RouteEntry best_route(const RoutePreferences& preferences, const std::vector<RouteSample>& samples,
                       const std::optional<std::string>& manual_id,
                       const std::optional<std::string>& origin_in_use);

@@ -16,7 +16,8 @@ inline constexpr double panel_width = 296;
 Position clamp_pet_position_to_work_areas(const Rectangle& pet,
                                           const std::vector<Rectangle>& work_areas);
 
-// The measures of the panel's last layout, with which the panel can follow the pet.
+// The measures with which the task panel was last laid out. With them, the panel can follow the pet
+// without a new layout.
 struct TaskPanelGeometry {
     Rectangle work_area;
     std::int64_t pet_width, pet_height, panel_width, panel_height;

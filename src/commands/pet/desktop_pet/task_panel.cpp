@@ -152,7 +152,8 @@ DesktopPetTaskPanelState apply_task_panel(App& app) {
     if (!monitor) throw Failure(friendly_error);
 
     auto shown = snapshot();
-    // While the pet is dragged, the window is only as high as a bar, even with a single task.
+    // While the user drags the pet, make the panel's window as low as a single bar, even if the
+    // panel contains only one task.
     shown.compact = now.dragging;
     const auto height = task_panel_height(shown);
     const auto place = pet->position();

@@ -3,8 +3,8 @@
 #include "bridge/commands.h"
 #include "commands/pet/desktop_pet/layout.h"
 
-// The task panel, a small window above or below the pet that lists Codex's tasks. The pet's page
-// knows the tasks and sends them here. Only for use on the window's thread.
+// The task panel, a small window that lists Codex's tasks above or below the desktop pet. The page
+// that draws the pet knows the tasks and sends them here. Only for use on the window's thread.
 namespace desktop_lib::commands::desktop_pet {
 
 struct DesktopPetTaskPanelItem {
