@@ -64,9 +64,9 @@ std::optional<std::string> project_id_in_database(const sqlite::Database& databa
     }
 }
 
-// Returns the current id of an older thread's project. For such threads, Codex's app has stored
-// only the project's old id. The app also stores the current id for each old one, separately for
-// each host. If several hosts have an entry, this function uses the last one.
+// Returns the current id of an older thread's project. For such threads, Codex's desktop app has
+// stored only the project's old id. It also has tables that lead from old ids to current ones, one
+// table for each host. If several tables contain the old id, this function uses the last one.
 std::optional<std::string> project_id_in_app_state(const codex::Path& codex_home,
                                                    const std::string& thread_id) {
     const auto state =

@@ -61,16 +61,17 @@ namespace {
 
 constexpr std::size_t most_backups = 10;
 
-// Returns the index of the backup to delete: the oldest one whose user part is empty or is also in
-// an older backup.
+// Returns the index of the backup to delete. The backups have to keep what only the user can have
+// written, which `user_part` finds in a text. So this function chooses the oldest backup in which
+// `user_part` finds nothing, or only what an older backup contains, too.
 std::size_t most_dispensable(const std::vector<Path>& backups, UserPart user_part) {
     std::set<std::string> kept;
     for (std::size_t i = 0; i + 1 < backups.size(); ++i) {
         const auto part = user_part(files::read_if_exists(backups[i]).value_or(""));
         if (part.empty() || !kept.insert(part).second) return i;
     }
-    // Each backup has a different user part. Delete the second one and keep the first, because that
-    // is from before Korvel was installed.
+    // Each backup contains something different that the user has written. Keep the first backup,
+    // which may be from before Korvel's first change, and delete the second.
     return 1;
 }
 
@@ -97,8 +98,8 @@ void prune(const Path& folder, const std::string& source_name, UserPart user_par
         std::filesystem::remove(backups[index], ignored);
         backups.erase(backups.begin() + static_cast<std::ptrdiff_t>(index));
     };
-    // Delete older backups with the same content as the newest one. Each time the service is
-    // switched on, Korvel makes several backups, most of which have one of the same few texts.
+    // Delete older backups with the same content as the newest one. Korvel often makes backups of
+    // the same few texts, which would otherwise push out all others.
     for (std::size_t i = backups.size() - 1; i-- > 0;) {
         if (same_content(backups[i], backups.back())) remove(i);
     }

@@ -41,8 +41,8 @@ Path resolve_link(const Path& path);
 using UserPart = std::string (*)(const std::string& text);
 
 // Copies a file, if it exists, into a private folder. For each file name, the folder keeps at most
-// ten different copies. If there are more, it first deletes those whose user part is empty or is
-// also in an older copy. Throws a Failure with a message for the user.
+// ten different copies. If there are more, it first deletes copies for which `user_part` returns an
+// empty text, or the same text as for an older copy. Throws a Failure with a message for the user.
 void backup_file_in(const Path& folder, const Path& source, UserPart user_part);
 // Like `backup_file_in`, with the folder ".korvel-backups" in Codex home.
 void backup_file(const Path& source, UserPart user_part);

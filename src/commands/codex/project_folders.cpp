@@ -60,7 +60,8 @@ void add_texts(const json::Value& list, std::vector<std::string>& texts) {
     }
 }
 
-// Returns the folders that Codex's app has saved, or nothing if it has saved no such lists.
+// Returns the folders of the projects in Codex's desktop app, or nothing if the app hasn't saved
+// any list of projects.
 std::optional<std::vector<std::string>> project_paths_of_app(const Path& codex_home) {
     const auto state =
         json::try_parse_file(codex_home / ".codex-global-state.json").value_or(nullptr);

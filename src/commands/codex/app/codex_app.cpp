@@ -54,7 +54,7 @@ bool is_codex(const path& bundle) {
     }
 }
 
-// Asks the system's search for the application. Its output has one path on each line.
+// Asks the system's search for Codex's desktop application. The output has one path on each line.
 std::vector<path> search_bundles() {
     std::vector<path> found;
     try {
@@ -175,8 +175,7 @@ std::vector<AppProcess> running_processes(const path& bundle) {
     const auto folder = paths::canonical(bundle);
     for (const auto process : processes::all()) {
         if (!paths::is_inside(processes::program_of(process), folder)) continue;
-        // Leave out processes that we have started ourselves: we also use the Codex program in the
-        // bundle.
+        // Korvel itself also runs the Codex program in this folder. Leave out those processes.
         if (processes::parent_of(process) == getpid()) continue;
         const auto words = processes::command_line_of(process);
         found.push_back({process, std::ranges::count(words, "app-server") > 0});

@@ -27,29 +27,29 @@ struct CodexAppStatus {
     };
 };
 
-// Returns the application's folder ("bundle"), if it is installed. Never throws. Blocks, like all
-// functions in this header.
+// Returns the folder of Codex's desktop application (its "bundle"), if the application is
+// installed. Never throws. Blocks, like all functions in this header.
 std::optional<std::filesystem::path> installed_app_path();
 
-// Returns the Codex program inside the bundle.
+// Returns the path of the command-line program "codex", which is a part of the desktop application.
 std::optional<std::filesystem::path> executable();
 
 CodexAppStatus detect();
 
-// A running process whose program is in the bundle. Processes that Korvel has started don't count.
+// A process of Codex's desktop application. Processes that Korvel itself has started are left out.
 struct AppProcess {
     int id;
     bool is_app_server;
 };
 std::vector<AppProcess> running_processes(const std::filesystem::path& bundle);
 
-// Returns the process ids of the installed application's app-servers.
+// Returns the process ids of all "codex app-server" programs that the desktop application runs.
 std::vector<int> app_servers();
 
-// Opens the bundle, or brings the running application to the front.
+// Opens Codex's desktop application, or brings it to the front if it is running.
 void open(const std::filesystem::path& bundle);
 
-// Shows one of Codex's threads in the application.
+// Shows one of Codex's threads in the desktop application.
 void open_codex_thread(const std::string& id);
 
 void add_commands(Commands& commands);

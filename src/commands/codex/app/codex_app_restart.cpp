@@ -29,8 +29,9 @@ bool wait_until(std::chrono::milliseconds limit, const std::function<bool()>& co
     return true;
 }
 
-// Asks one process of the bundle to quit. Signals the process through a descriptor instead of its
-// id, because the system may give the id to another process once this one has ended.
+// Asks a process to quit if it belongs to Codex's desktop application, which is in `folder`. Uses a
+// descriptor instead of the process id, because the system may give the id to another process once
+// this one has ended.
 void ask_to_quit(int id, const path& folder) {
     const Descriptor process(static_cast<int>(syscall(SYS_pidfd_open, id, 0)));
     if (!process || !paths::is_inside(processes::program_of(id), folder)) return;

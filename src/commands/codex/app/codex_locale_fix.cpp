@@ -67,7 +67,8 @@ bool wait_for_traffic(App& app) {
     return true;
 }
 
-// Returns the reason why the fix has failed, or nothing if it has worked.
+// Restarts Codex's desktop application, so that it loads its page in the user's language. Returns
+// the reason why that has failed, or nothing if it has worked.
 std::optional<std::string> run(App& app, const std::filesystem::path& bundle) {
     app.emit(stage_event, {LocaleFixStage::restart});
     if (!codex_app_restart::restart_codex_app(bundle).reconnected) return "restart_failed";
@@ -84,8 +85,8 @@ LocaleFixOutcome fix(App& app, const TunnelConfig& config,
     app.emit(stage_event, {LocaleFixStage::checking});
     const auto bundle = codex_app::installed_app_path();
     if (!bundle) return {.reason = "not_installed"};
-    // Stop the proxy of an earlier fix that the user has never confirmed. Otherwise, `preflight`
-    // would report it as a proxy that is already there.
+    // The proxy of an earlier language fix may still be running. Stop it, or `preflight` would find
+    // a proxy and refuse the new fix.
     if (!codex_forward_proxy::stop_forward_proxy()) return {.reason = "restore_failed"};
     auto found = preflight();
     if (found.reason && found.reason != acknowledged) {

@@ -2,9 +2,9 @@
 
 #include "bridge/commands.h"
 
-// Codex's desktop application takes the language of its page from the network. To get the page in
-// the user's language, we restart the application and route its connections through Korvel's
-// service for a moment.
+// In some networks, Codex's desktop application shows English instead of the user's language. To
+// fix that, Korvel restarts the application and sends its connections through Korvel's servers
+// while it loads its page.
 namespace desktop_lib::commands::codex_locale_fix {
 
 struct DetectedItem {
@@ -17,9 +17,9 @@ struct DetectedItem {
     };
 };
 
-// The result of the check before the fix. `reason` is a code that says why the fix shouldn't run:
-// because the user has set up a proxy, for example, or because the network doesn't need the fix. It
-// is absent if the fix can run.
+// The result of the check before the language fix. `reason` is a code that says why the fix
+// shouldn't run: because the user has set up a proxy, for example, or because the network doesn't
+// need the fix. It is absent if the fix can run.
 struct Preflight {
     std::optional<std::string> reason;
     std::vector<DetectedItem> detected;

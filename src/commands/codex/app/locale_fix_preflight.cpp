@@ -59,7 +59,7 @@ void find_virtual_networks(Preflight& found) {
     }
 }
 
-// Adds a reason if ChatGPT can be reached, because the language fix isn't needed then.
+// If ChatGPT can be reached, adds a reason against the language fix, which isn't needed then.
 void check_reachability(Preflight& found) {
     const auto address = deployment::outside(deployment::chatgpt);
     try {

@@ -52,8 +52,8 @@ Task<json::Array> query(std::filesystem::path executable, std::filesystem::path 
         if (models) co_return std::move(*models);
         throw Failure("模型列表校验超时，请检查本机工具是否可以正常运行");
     } catch (const ProgramEnded&) {
-        // Codex has ended. Report its exit status below instead of this exception, because it says
-        // more about the cause.
+        // Codex has ended. Report its exit status below instead of this exception, because the
+        // status says more about the cause.
     }
     const auto exit = co_await server.stop();
     throw Failure(fmt::format(

@@ -21,7 +21,8 @@ namespace {
 
 constexpr auto pointer_key = "model_catalog_json";
 
-// The Codex program from whose models our list was made.
+// Identifies the Codex program that returned the models for Korvel's list. If that program has
+// changed since, the list is outdated.
 struct CatalogMeta {
     std::string path;
     std::uint64_t len = 0;
@@ -78,18 +79,20 @@ void edit_pointer(const std::function<void(codex_config::Session&)>& change, boo
                        change);
 }
 
-// Returns the models that Codex's menu has shown so far.
+// Returns the models that Codex's menu shows before Korvel writes a new list.
 std::vector<std::string> listed_before(const Source& source) {
     if (is_ours(read_pointer())) {
-        // If our list can't be read, Codex can't read it either, and has shown its own models.
+        // If Korvel's list can't be read, Codex can't read it either, and the menu shows Codex's
+        // own models.
         const auto present = json::try_parse_file(codex::model_catalog_path()).value_or(nullptr);
         if (const auto* entries = present["models"].array()) return listed(*entries);
     }
     return listed(source.models);
 }
 
-// Throws a Failure if Codex refuses the list. If the list is broken, Codex's app-server returns its
-// own models instead. To notice that, we add a model with a unique name and look for it.
+// Throws a Failure if Codex refuses the list. If the list is broken, Codex's app-server reports no
+// error, but returns its own models. To notice that, this function adds a model with a unique name
+// to the list, and checks that the response contains it.
 void check_with_codex(const path& executable, const Models& models, const path& cache) {
     const std::string unique = "korvel-probe";
     auto entries = models.entries();
@@ -244,9 +247,9 @@ AppliedCatalog apply_codex_model_catalog(
         try {
             check_with_codex(*source.executable, models, app.folders().cache);
         } catch (const Failure& failure) {
-            // Codex may not start with a list that it refuses, so remove our list from its
-            // configuration. It may stay there only if this same Codex program has accepted it
-            // before.
+            // Codex has refused the new list. It may also refuse the list that its configuration
+            // names now, and then it wouldn't start. So remove that list from the configuration,
+            // unless this same Codex program has accepted it before.
             if (source.fallback_version || read_meta() != meta) clear_codex_model_catalog();
             if (!source.fallback_version) throw;
             // This isn't an error: a Codex that is too old to return its models may also refuse our

@@ -3,9 +3,10 @@
 #include "bridge/commands.h"
 #include "commands/codex/catalog/models.h"
 
-// The list of models that Codex shows, including those of relay services. Codex's configuration
-// names the file that contains it. If that file is missing or broken, Codex doesn't start. So each
-// new list is tested with Codex first, and the file stays as long as a configuration may name it.
+// The list of models that Codex shows, including those of relay services. It is in a file that
+// Codex's configuration names. If that file is missing or broken, Codex's command line doesn't
+// start, and its app-server ignores the whole configuration. So Korvel tests each new list with
+// Codex first, and deletes the file only when the configuration no longer names it.
 namespace desktop_lib::commands::codex_catalog {
 
 struct ModelWindows {

@@ -16,7 +16,7 @@ constexpr auto json_names(WindowMode) {
                       json::named("perModel", WindowMode::per_model)};
 }
 
-// Windows are counted in tokens.
+// The user's limits for the context of Codex's models, in tokens.
 struct WindowConfig {
     WindowMode mode = WindowMode::global;
     std::optional<std::uint64_t> global;

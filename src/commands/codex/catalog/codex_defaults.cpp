@@ -49,8 +49,9 @@ std::vector<zelvo_models::CodexModelOption> read_menu() {
     }
 }
 
-// Returns the configuration without the model and the effort. Everything in it must stay the same
-// in an edit. Throws a Failure if the text isn't valid TOML.
+// Returns Codex's configuration without the model and the effort. Only these two may change in an
+// edit, so all that this function returns must still be there afterwards. Throws a Failure if the
+// text isn't valid TOML.
 std::string normalize(const std::string& config_text) {
     auto config = toml::parse(config_text);
     config.root().remove(model_key);

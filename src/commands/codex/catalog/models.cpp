@@ -79,9 +79,9 @@ std::vector<std::string> listed(const json::Array& entries) {
 
 Models::Models(json::Array base) : base_(std::move(base)), entries_(base_) {}
 
-// Returns the model from Codex's own list that is most similar to `model`, or null. Codex treats an
-// unknown model like the known one with whose name it begins, or like the one with the longest name
-// if there are several. A prefix may come before the name, as in "lab/gpt-5.5-mine".
+// Returns the model in Codex's own list that is most similar to `model`, or null. That is the one
+// with the longest name with which `model` begins, such as "gpt-5.5" for "gpt-5.5-mine" or
+// "lab/gpt-5.5-mine". Codex itself treats unknown models in the same way.
 const json::Value* Models::similar_model(std::string_view model) const {
     const json::Value* similar = nullptr;
     for (const auto& entry : base_) {
@@ -99,13 +99,12 @@ const json::Value* Models::similar_model(std::string_view model) const {
     return is_word && !name.contains('/') ? similar_model(name) : nullptr;
 }
 
-// Returns an entry for a model that isn't similar to any of Codex's own. It is the same as the one
-// that Codex itself creates for such a model. With it, Codex sends requests that every service
-// understands.
+// Returns an entry for a model that isn't similar to any model in Codex's own list. Codex itself
+// would create the same entry. It makes Codex send requests that every model service understands.
 json::Object Models::plain_entry() const {
     auto entry = embedded_model("plain-model.json");
-    // Add these members if Codex's own entries have them: earlier versions of Codex refuse a list
-    // without them.
+    // Earlier versions of Codex refuse a list without these members. Such a version has them in its
+    // own entries, too, so add them only if they are there.
     for (const auto* key : {"supports_reasoning_summaries", "supports_parallel_tool_calls"}) {
         if (base_[0][key].boolean()) entry.set(key, false);
     }
@@ -119,7 +118,8 @@ json::Object Models::entry_for(const std::string& model) const {
         entry.set("display_name", model);
         entry.erase("description");
     }
-    // Remove these members, because they advertise the copied model or its successor.
+    // The entry may be a copy of a similar model's entry. Remove these members, because they
+    // advertise that other model or its successor.
     entry.erase("upgrade");
     entry.erase("availability_nux");
     show(entry);
@@ -189,9 +189,10 @@ void Models::inject(const CatalogInjectionSpec& spec) {
         auto entry = entry_for(name);
         const auto slug = fmt::format("{}--{}", spec.relay_key, name);
         if (find(entries_, slug)) continue;
-        // If the user changes to a model with another `comp_hash`, Codex first asks the old model
-        // for a summary of the thread. Remove the hash to prevent that. Once the service is off,
-        // the request for a summary would fail, because no other service has the old model.
+        // When the user changes to a model with another `comp_hash`, Codex first asks the old model
+        // for a summary of the thread. That would fail if this is the old model and Codex no longer
+        // works through Korvel, because other services don't have this model. Without a
+        // `comp_hash`, Codex doesn't ask.
         entry.erase("comp_hash");
         entry.set("display_name",
                   fmt::format("{} · {}", spec.relay_label, *entry.find("display_name")->string()));

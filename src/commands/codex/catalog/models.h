@@ -2,8 +2,9 @@
 
 #include "base/json/records.h"
 
-// Lists of models in the format that Codex reads. An entry has many members, which decide how Codex
-// uses the model's service. Each version of Codex adds some.
+// Lists of models in the format that Codex reads. Each version of Codex adds members to the
+// entries. So where Korvel can, it copies and changes Codex's own entries instead of writing new
+// ones.
 namespace desktop_lib::commands::codex_catalog {
 
 struct ModelReasoning {

@@ -21,8 +21,8 @@ Stamp stamp_of(const std::filesystem::path& path);
 struct Source {
     std::optional<std::filesystem::path> executable;
     json::Array models;
-    // The version of Codex from which `models` comes, if the installed Codex hasn't returned its
-    // own list.
+    // Set if the installed Codex hasn't returned its models. Then `models` is an older or built-in
+    // list, and this is the version of Codex from which that list comes.
     std::optional<std::string> fallback_version;
 };
 

@@ -38,7 +38,8 @@ struct CodexModelSelection {
 std::vector<CodexModelOption> model_options(const std::filesystem::path& executable,
                                             const std::filesystem::path& codex_home);
 
-// Reads one entry of Codex's response. Returns nothing if the user can't choose this model.
+// Reads one model from the list that Codex's app-server returns. Returns nothing if the user can't
+// choose this model.
 std::optional<CodexModelOption> option_of(const json::Value& entry);
 
 // Returns the model and the effort that a "config.toml" sets. Never throws.

@@ -13,8 +13,8 @@ Path snapshot_folder() {
     return codex_dir() / ".korvel-snapshot";
 }
 
-// Returns the snapshot without the user's previous settings. Older versions kept these there,
-// including API keys.
+// Older versions of Korvel also saved the user's previous settings in the snapshot, including API
+// keys. This function leaves them out.
 json::Object without_former_settings(const json::Object& snapshot) {
     json::Object rest;
     for (const auto& [key, value] : snapshot) {
@@ -51,7 +51,7 @@ void record_applied_config(const RelayConfig& config) {
 }
 
 void forget_applied_config() {
-    // Ignore errors: a snapshot that stays does no harm. The status only compares the configuration
+    // Ignore errors, because an outdated snapshot does no harm: Korvel only compares Codex's files
     // with it.
     std::error_code ignored;
     std::filesystem::remove_all(snapshot_folder(), ignored);

@@ -12,7 +12,8 @@
 // with it.
 namespace desktop_lib::commands::codex {
 
-// The model service that Codex is to use. The page sends the proxy's address and key.
+// The provider that Korvel writes into Codex's configuration. The page passes the address of
+// Korvel's proxy as `base_url`, and the key for that proxy as `api_key`.
 struct RelayConfig {
     std::string base_url, api_key, model;
     std::string provider_id;  // For the page only. Codex's configuration always has "custom".
@@ -29,7 +30,8 @@ struct RelayConfig {
     };
 };
 
-// What "config.toml" should contain according to the snapshot.
+// What Codex's "config.toml" should contain, according to Korvel's record ("snapshot") of what it
+// last wrote there.
 struct AppliedConfigExpectation {
     std::string provider_id;
     std::optional<std::string> provider_name, base_url, key_fingerprint;
@@ -40,14 +42,15 @@ struct AppliedConfigExpectation {
 void record_applied_config(const RelayConfig& config);
 void forget_applied_config();
 
-// Read the snapshot. Return null or nothing if it is missing or unreadable. Never throw.
+// Read the snapshot that record_applied_config writes. Return null or nothing if it is missing or
+// unreadable. Never throw.
 json::Value read_snapshot();
 std::optional<AppliedConfigExpectation> applied_config_expectation();
 
-// Returns a hash of a key. The snapshot contains this instead of the key itself.
+// Returns a hash of an API key. The snapshot contains this hash instead of the key itself.
 std::string secret_fingerprint(std::string_view secret);
 
-// Returns the text under `key` in the provider's table, if there is one.
+// Returns the text under `key` in the provider's table of Codex's "config.toml", if there is one.
 std::optional<std::string> provider_string(const toml::Document& config, std::string_view provider,
                                            std::string_view key);
 

@@ -26,8 +26,8 @@ std::optional<std::string> read_text(const Path& path) {
     }
 }
 
-// Returns nothing if the text isn't a JSON object, because Codex finds no sign-in in such a file
-// either.
+// Parses the text of "auth.json". Returns nothing if it isn't a JSON object, because Codex finds no
+// sign-in in such a text either.
 std::optional<json::Object> content_of(const std::optional<std::string>& text) {
     auto content = json::try_parse(text.value_or(""));
     return content && content->object() ? std::optional(std::move(*content->object()))
@@ -128,7 +128,7 @@ std::optional<json::Object> read_auth() {
     try {
         return content_of(read_text(auth_path()));
     } catch (const Failure&) {
-        // There is no home folder, so there is no such file.
+        // The user has no home folder, so there is no "auth.json" either.
         return {};
     }
 }

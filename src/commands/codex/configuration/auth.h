@@ -8,11 +8,12 @@
 
 #include "base/json/json.h"
 
-// Codex's "auth.json", which holds an API key or the user's sign-in to ChatGPT. While the service
-// is on, it also contains Korvel's key. The sign-in stays beside it.
+// Codex's "auth.json", which holds an API key or the user's sign-in to ChatGPT. While Codex works
+// through Korvel, the API key in this file is the one for Korvel's proxy. The user's sign-in stays
+// in the file.
 namespace desktop_lib::commands::codex {
 
-// The beginning of all keys for the proxy. No other service accepts such a key.
+// Every API key for Korvel's proxy begins with this text. No other service accepts such a key.
 inline constexpr std::string_view local_token_start = "qozlocal-";
 bool is_local_token(std::string_view key);
 
@@ -25,10 +26,12 @@ inline constexpr std::array<std::string_view, 2> replaced_auth_fields = {"OPENAI
 using AuthFields = std::map<std::string, json::Value>;
 // Returns the present values of these members, or nothing if the file can't be read.
 std::optional<AuthFields> present_auth_fields();
-// Writes these values into "auth.json", unless it has an API key or `auth_mode` again.
+// Writes `fields` back into "auth.json". Does nothing if the file has an API key or `auth_mode` by
+// now.
 void restore_auth_fields(const AuthFields& fields);
 
-// Deletes "auth.json" if it is empty. A power cut during clear_auth_fields can leave it so.
+// Deletes "auth.json" if it is empty. It can be empty if a power cut has interrupted
+// clear_auth_fields.
 void remove_empty_auth();
 
 // Returns the members of "auth.json", or nothing if it is missing, can't be read or isn't a JSON

@@ -17,14 +17,14 @@
 //         [](codex_config::Session& session) { add_hub(session.document.root()); });
 namespace desktop_lib::commands::codex_config {
 
-// The scope of an edit says what it may remove from the file. Everything else must still be there
-// afterwards. There are four kinds.
+// The scope of an edit says what it may remove from the file, besides keys such as "model", which
+// every edit may remove. Everything else must still be there afterwards. There are four kinds.
 //
 // Only sub-tables of this provider may be removed.
 struct Provider {
     std::string id;
 };
-// Only these providers and keys may be removed.
+// The edit may remove the providers and top-level keys that are listed in `Removals`.
 using codex_merge::Removals;
 // The edit may remove anything that `without_edited_part` leaves out of the file's text. That
 // function may throw a Failure.
@@ -49,7 +49,7 @@ struct Intent {
     void verify(const std::string& old_text, const std::string& new_text) const;
 };
 
-// The file during an edit.
+// Codex's "config.toml" during an edit.
 struct Session {
     toml::Document document;
     Intent intent;                   // `mutate` may still change the scope.
@@ -74,7 +74,8 @@ enum class Outcome { written, unchanged, missing, unreadable, busy };
 
 enum class Step { prepare, locked, read, parse, mutate, verify, backup, write };
 
-// Thrown if an edit fails. The file hasn't changed then. The message is for the user.
+// Thrown if an edit of "config.toml" fails. The file is unchanged then. The message is for the
+// user.
 class EditError : public Failure {
  public:
     EditError(Step step, const std::string& cause);
@@ -86,10 +87,10 @@ class EditError : public Failure {
     const std::string cause;
 };
 
-// Locks and reads the file, lets `mutate` change it, checks that nothing outside of the scope got
-// lost, makes a backup and replaces the file. If Codex has written the file meanwhile, starts again
-// and calls `mutate` again. A Failure in `mutate` ends the edit. Blocks, and waits up to five
-// seconds for the lock.
+// Edits Codex's "config.toml". Locks and reads the file, lets `mutate` change it, checks that
+// `mutate` has removed only what `intent` allows, makes a backup and replaces the file. If Codex
+// has written the file meanwhile, starts again and calls `mutate` again. A Failure in `mutate` ends
+// the edit. Blocks, and waits up to five seconds for the lock.
 Outcome edit(const Intent& intent, const std::function<void(Session&)>& mutate);
 Outcome edit_in(const codex::Path& codex_home, const Intent& intent,
                 const std::function<void(Session&)>& mutate);

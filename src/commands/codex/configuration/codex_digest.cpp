@@ -95,7 +95,8 @@ void count_models(const json::Value& catalog, CatalogDigest& digest) {
 
     std::set<std::string_view> routes;
     for (const auto& model : *models) {
-        // The slug of a relay service's model is "<key>--<model>".
+        // The slug of a relay service's model begins with a short name for the service, as in
+        // "mine--gpt-5.5".
         const auto* slug = model["slug"].string();
         const auto dashes = slug ? slug->find("--") : std::string::npos;
         if (dashes == std::string::npos || dashes == 0 || dashes + 2 == slug->size()) continue;

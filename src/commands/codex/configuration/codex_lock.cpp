@@ -16,8 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 5s, pause = 120ms, abandoned_after = 60s;
 
-// A file in the lock's folder. It shows that the program that made the folder also holds the system
-// lock while it runs.
+// If this file is in the lock's folder, the program that made the folder has also taken the system
+// lock. So once we get the system lock, that program must have ended.
 constexpr auto held_by_system = "locked";
 
 constexpr auto busy = "另一个程序正在修改本机配置，请稍后重试。";
@@ -38,10 +38,10 @@ bool create(const files::Path& folder) {
     return false;
 }
 
-// Returns whether the program that made the folder has ended. Call it with the system lock held.
-// Other programs, such as older versions of Korvel, don't take the system lock and only write their
-// process id into the folder. Another process may have that id by now. The id may also be missing,
-// after a power cut or because the program is just about to write it.
+// Returns whether the program that made the lock's folder has ended. Call this while holding the
+// system lock: if that program had taken the system lock, too, it must have ended. Other programs
+// only write their process id into the folder. If that id is missing after a power cut, or if
+// another process has it by now, the folder's age decides.
 bool is_abandoned(const files::Path& folder, std::chrono::nanoseconds age) {
     if (age > abandoned_after || files::is_file(folder / held_by_system)) return true;
     constexpr std::string_view start = "pid=";

@@ -25,7 +25,7 @@ struct CodexHome : TestHome {
     }
 };
 
-// Checks that eight threads can take the lock at the same time, and get it one after the other.
+// Checks that eight threads that want the lock at the same time get it one after the other.
 void take_over(const CodexHome& home) {
     const times::StoppedClock nobody_gives_up(times::now_ms());
     std::atomic<int> holders = 0, served = 0;
@@ -76,11 +76,12 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
     };
     const Case cases[] = {
         {61s, "pid=1\nwho=somebody else\n"},
-        // A power cut came before the owner's id was written. In the second case, the clock is also
-        // wrong.
+        // A power cut came before the lock's owner had written its process id. In the second case,
+        // the computer's clock is also wrong.
         {2s, ""},
         {-24h, ""},
-        // No process can have this id. The clock is wrong, so the folder's age doesn't matter.
+        // No process can have this id, so the lock's owner has ended. The folder's age can't show
+        // that, because the clock is wrong.
         {-24h, "pid=2000000000\nwho=desktop\n"},
     };
     for (const auto& [age, owner] : cases) {
@@ -88,8 +89,8 @@ TEST_CASE("one of many takes over what a dead program has left, the others wait 
         home.leave_lock(age, owner);
         take_over(home);
     }
-    // After a restart, another process may have the id. Here the file "locked" shows that the owner
-    // is gone.
+    // After the computer has restarted, another process may have the owner's process id. Then only
+    // the file "locked" shows that the owner has ended.
     const CodexHome home;
     home.write(".codex/.korvel.lock/locked", "");
     home.leave_lock(-24h, "pid=1\nwho=desktop\n");

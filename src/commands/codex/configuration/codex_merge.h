@@ -25,8 +25,9 @@ constexpr std::array<std::string_view, 4> provider_settings = {
     "model_auto_compact_token_limit",
 };
 
-// The header among a provider's HTTP headers that names the program that wrote the provider, and
-// its value if that was Korvel. `network_route::client_headers` contains both.
+// Korvel adds this HTTP header to each provider that it writes into Codex's configuration, and
+// later recognizes its own providers by it. The name and the value are the same as in
+// `network_route::client_headers`.
 constexpr auto writer_header = "x-korvel-client", korvel_writer = "desktop";
 
 // A setting of the user's that Korvel had to change. The page tells the user about it.
@@ -45,13 +46,13 @@ struct ConfigChange {
 std::optional<std::string> config_written_by(const toml::Document& config,
                                              std::string_view provider_id);
 
-// Returns whether `path`, the value of "model_catalog_json", names Korvel's list of models. The
-// folder doesn't matter.
+// Returns whether `path`, the value of "model_catalog_json", names Korvel's list of models.
+// Compares only the file's name, not its folder.
 bool is_our_model_catalog(std::string_view path);
 
-// Returns the user's settings that Korvel replaces when the service is switched on: the active
-// provider, the profile, the list of models, and the user's provider if that is named "custom" too.
-// `text` is a "config.toml". Returns an empty text if it has none of these settings.
+// Returns those of the user's settings in a "config.toml" that Korvel replaces when it connects
+// Codex to its proxy: the active provider, the profile, the list of models, and the user's provider
+// if that is named "custom", as Korvel's is. Returns an empty text if there are none.
 std::string user_part(const std::string& text);
 
 // What an edit may remove, besides keys such as "model", which every edit may remove.

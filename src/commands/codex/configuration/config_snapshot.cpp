@@ -30,8 +30,8 @@ codex_digest::CodexConfigDigest read_config_digest(const std::vector<Drift>& lin
             .catalog = json::try_parse_file(model_catalog_path()),
         });
     } catch (const Failure&) {
-        // The file can't be read or isn't valid TOML. Return an empty digest, which tells the page
-        // so.
+        // "config.toml" can't be read or isn't valid TOML. The page sees that in the empty digest,
+        // because `parsed` is false there.
         return {};
     }
 }

@@ -29,8 +29,8 @@ struct CodexConfigSnapshot {
     };
 };
 
-// Reads all files again. Missing and broken files are described as such, so this throws only if
-// Codex has no home folder.
+// Reads Codex's configuration files again. The result also describes missing and broken files, so
+// this function throws only if Codex has no home folder.
 CodexConfigSnapshot read_codex_config_snapshot();
 
 }  // namespace desktop_lib::commands::codex

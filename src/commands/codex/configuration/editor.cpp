@@ -44,8 +44,9 @@ void save_codex_config_editor(const CodexConfigEditorSave& input) {
                            [&](codex_config::Session& session) {
                                const HiddenConfig current(session.document);
                                try {
-                                   // Restore the secrets before parsing: a placeholder in the name
-                                   // of a key isn't valid TOML.
+                                   // Put the secrets back before the text is parsed. Their
+                                   // placeholders may stand in names, where TOML doesn't allow such
+                                   // characters.
                                    session.replace_raw(current.restore(input.content));
                                } catch (const toml::ParseError&) {
                                    is_toml = false;

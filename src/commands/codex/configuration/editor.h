@@ -30,8 +30,8 @@ struct CodexConfigEditorSave {
     };
 };
 
-// Both block. If the file can't be read or isn't valid TOML, they throw, and nothing is shown or
-// changed.
+// Both functions block. They throw if "config.toml" can't be read or isn't valid TOML. Then nothing
+// is shown or changed.
 CodexConfigEditorSnapshot read_codex_config_editor();
 void save_codex_config_editor(const CodexConfigEditorSave& input);
 

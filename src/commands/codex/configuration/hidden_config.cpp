@@ -22,7 +22,8 @@ std::string written(const toml::Item& value) {
     return std::string(text::trim(std::string_view(text).substr(text.find('=') + 1)));
 }
 
-// Parses a value that was found in a comment. If the user removes the "#", it becomes a real value.
+// Parses a value that was found in a comment. The parsed value is needed if the user removes the
+// "#", which turns the comment into a setting.
 toml::Item item_of(std::string_view written) {
     try {
         return toml::parse(fmt::format("x = {}", written)).root()["x"];
@@ -138,7 +139,8 @@ std::string HiddenConfig::replace_placeholders(
             std::min(text.find_first_not_of("0123456789", at + mark.size()), text.size());
         const auto* secret = find(text.substr(at, end - at));
         if (!secret || secret->is_part != of_parts) continue;
-        // Placeholders for whole values are in quotes, which the written value replaces too.
+        // The placeholder of a whole value is in quotes. Replace these quotes, too, because
+        // `written` has the value's own quotes.
         const std::size_t quotes = of_parts ? 0 : 1;
         result += text.substr(copied, at - quotes - copied);
         result += replace(secret->written);
@@ -159,14 +161,15 @@ std::string HiddenConfig::restore_comment(std::string_view comment) const {
             if (secret.empty() || secret.contains('\n')) {
                 throw Failure("隐藏配置的类型已改变，请重新打开编辑器");
             }
-            // After the value, the comment may go on with words and other values.
+            // Other words and values may follow in the comment. Restore the secrets there, too.
             return secret + restore_comment(value.substr(std::min(end + 1, value.size())));
         });
 }
 
 std::string HiddenConfig::restore(std::string_view edited) const {
-    // Text fields of the page turn every line end into "\n", so a text without "\r" comes from
-    // there.
+    // The page's text field removes every "\r". So if the edited text has none, remove them from
+    // the old text before comparing the two, and add them to the edited text if every old line had
+    // one.
     const bool from_text_field = !edited.contains('\r');
     auto shown = text_;
     if (from_text_field) std::erase(shown, '\r');

@@ -8,10 +8,10 @@
 
 namespace desktop_lib::commands::codex {
 
-// Codex's "config.toml" with a placeholder for every secret, so that the user can read and edit it.
-// Placeholders for whole values are numbered first, from the top, then those in comments, then
-// those for parts of a text. The same file always gets the same numbers, because saving finds the
-// secrets by making this object again from the file.
+// Codex's "config.toml" with a numbered placeholder for every secret, so that the page can show the
+// text and the user can edit it. To save the edited text, Korvel makes this object again from the
+// file and looks up the secrets by their numbers. So the same file must always get the same
+// numbers.
 class HiddenConfig {
  public:
     explicit HiddenConfig(toml::Document config);

@@ -31,8 +31,8 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
         std::string before, shown, edited, after;
     };
     const Case cases[] = {
-        // Placeholders are numbered from the top, in comments last. Unedited values stay as
-        // written.
+        // Placeholders are numbered from the top, first those for values, then those in comments.
+        // Values that the user doesn't edit stay as they were written.
         {"# api_key = sk-1 \n[p.a]\nexperimental_bearer_token  =  'sk-2'  # old: 'sk-3'\n"
          "http_headers = { Authorization = \"sk-4\", b = 1 }\n",
          "# api_key = \"?2\" \n[p.a]\nexperimental_bearer_token  =  \"?0\"\n"
@@ -54,7 +54,7 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
          "# env = \"?0\" only b_token = \"?1\", at home\n# needs A_KEY=, or a login\nc = 1\n",
          "# env = \"?0\" only b_token = \"?1\", at home\n# needs A_KEY=, or a login\nc = 2\n",
          "# env = { A = \"x\" } only b_token = 'b', at home\n# needs A_KEY=, or a login\nc = 2\n"},
-        // Values of all kinds.
+        // Secrets can also be numbers, arrays and tables.
         {"a.token = 5\nb_token = [\n  1,\n]\n[secrets]\nx = 1\n[secrets.y]\n\n[c]\n",
          "a.token = \"?0\"\nb_token = \"?1\"\nsecrets = \"?2\"\n\n[c]\n",
          "a.token = \"?0\"\nb_token = \"?1\"\nsecrets = \"?2\"\n\n[c]\nd = 1\n",
@@ -69,7 +69,7 @@ TEST_CASE("secrets come back to wherever their placeholders stand after an edit"
          "x://b/&key=?3\n",
          "args = [\"-v\", '--token=?1', '?0'] # it's\nurl = 'x://b/&key=?2' # x://b/&key=?3\n",
          "args = [\"-v\", '--token=a', 'a b'] # it's\nurl = 'x://b/&key=c' # x://b/&key=d\n"},
-        // Text fields of the page drop the "\r".
+        // The page's text field removes every "\r". Saving adds them again.
         {"a_token = 'a'\r\n# b_token = 'b\r\nc = 1\r\n",
          "a_token = \"?0\"\r\n# b_token = \"?1\"\r\nc = 1\r\n",
          "a_token = \"?0\"\n# b_token = \"?1\"\nc = 2\n",

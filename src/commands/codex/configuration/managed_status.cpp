@@ -100,8 +100,8 @@ void compare_with_applied(const toml::Item& config, const AppliedConfigExpectati
     compare_auth(applied.key_fingerprint, issues);
 }
 
-// Checks only settings that every version of Korvel writes in the same way. For incomplete
-// snapshots, which don't say what Korvel has applied.
+// Used if an older version of Korvel has recorded only a part of what it wrote into Codex's
+// configuration. Checks only settings that every version of Korvel writes in the same way.
 void compare_with_habits(const toml::Item& config, Issues& issues) {
     const auto id = config["model_provider"].string();
     if (!id) return issues.add(IssueCode::model_provider_missing, "Korvel");

@@ -56,7 +56,8 @@ constexpr auto json_names(IssueCode) {
     };
 }
 
-// A difference that was found. Secrets in it are masked.
+// A problem with Codex's configuration, such as a setting that is no longer as Korvel wrote it.
+// Secrets are masked.
 struct CodexConfigIssue {
     IssueCode code;
     std::optional<std::string> expected, actual;
@@ -75,7 +76,7 @@ constexpr auto json_names(StatusLevel) {
                       json::named("error", StatusLevel::error)};
 }
 
-// What the configuration was compared with.
+// Whether Korvel has a record ("snapshot") of what it wrote into Codex's configuration.
 enum class StatusSource {
     snapshot,
     legacy,  // An incomplete snapshot of an older version.

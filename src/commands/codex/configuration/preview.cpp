@@ -15,8 +15,8 @@ namespace {
 
 constexpr std::size_t most_shown_bytes = 128 * 1024;
 
-// Masks secrets in a TOML file. Files that are broken or cut off can't be parsed, but contain the
-// same secrets, so they are masked by looking at the text.
+// Masks the secrets in a TOML file. If the file is broken or cut off, the parser fails. Then this
+// function looks for names such as "api_key" in the text, and masks the values after them.
 std::string mask_text(std::string_view text) {
     try {
         return HiddenConfig(toml::parse(text)).masked_text();
@@ -63,8 +63,8 @@ CodexConfigLineMark line_mark(std::uint64_t line, bool good) {
     return {line, good ? MarkLevel::expected : MarkLevel::mismatch};
 }
 
-// Returns the active provider if it seems to be Korvel's. Its lines are marked if there is no
-// complete snapshot that says what Korvel has applied.
+// Returns the id of the provider that Codex uses, if it seems to be Korvel's. This is a guess for
+// the case that Korvel has no complete record of the provider that it wrote.
 std::optional<std::string> active_provider_of_ours(const toml::Document& config) {
     const auto id = config.root()["model_provider"].string();
     if (!id || *id == codex_merge::old_korvel_provider) return id;

@@ -8,8 +8,8 @@
 #include "base/json/records.h"
 #include "commands/codex/home.h"
 
-// Codex's files as the page shows them: secrets are masked, and marks tell whether the lines that
-// Korvel writes are right.
+// Codex's configuration files as the page shows them. Secrets are masked. Lines that Korvel writes
+// have a mark, which says whether they still contain what Korvel expects.
 namespace desktop_lib::commands::codex {
 
 enum class MarkLevel { expected, mismatch };
@@ -50,7 +50,8 @@ struct CodexConfigFilePreview {
 // Reads a file of any format and masks its secrets. Leaves `line_marks` empty. Never throws.
 CodexConfigFilePreview read_preview_file(const Path& path);
 
-// Return the marks for the `content` of a preview, compared with what Korvel last applied.
+// Return a mark for each line that Korvel writes, which says whether the line still contains what
+// Korvel last wrote there. `content` comes from a CodexConfigFilePreview.
 std::vector<CodexConfigLineMark> config_line_marks(std::string_view content);
 std::vector<CodexConfigLineMark> auth_line_marks(std::string_view content);
 

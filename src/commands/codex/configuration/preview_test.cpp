@@ -231,7 +231,8 @@ model_provider = "other")") == R"(+model_provider = "relay"
  name = "x"
 +model_provider = "other")");
 
-    // This provider isn't Korvel's, so it has marks only after Korvel has applied its own.
+    // Another program has written this provider, so its lines have no marks. They get marks once
+    // Korvel has recorded that it wrote a provider with the same id, "custom".
     constexpr auto config = R"(model_provider = "custom"
 [model_providers.custom]
 name = "Other"

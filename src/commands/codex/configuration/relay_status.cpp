@@ -68,8 +68,8 @@ RelayStatus read_status() {
     try {
         describe_config(status);
     } catch (const Failure&) {
-        // The file can't be read or isn't valid TOML. `config_readable` stays false, which tells
-        // the caller.
+        // "config.toml" can't be read or isn't valid TOML. The caller sees that in
+        // `config_readable`, which stays false.
     }
     return status;
 }

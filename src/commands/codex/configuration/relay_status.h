@@ -30,7 +30,8 @@ struct RelayStatus {
     bool has_api_key = false;
     std::string config_path, auth_path;
     std::optional<std::string> applied_via;
-    // Settings that were changed to switch the service on. Empty if the status was only read.
+    // The user's settings that Korvel has just changed to connect Codex to its proxy. Empty if the
+    // status was only read.
     std::vector<codex_merge::ConfigChange> config_changes;
     // The name of the program that wrote the active provider. Korvel's is `korvel_writer`.
     std::optional<std::string> config_owner;
@@ -56,8 +57,8 @@ struct RelayStatus {
 // Reads Codex's files again. Throws only if Codex has no home folder.
 RelayStatus read_status();
 
-// Returns whether the service is on: whether Korvel has written the provider that Codex uses.
-// Returns false if the configuration can't be read. Never throws.
+// Returns whether Codex works through Korvel, that is, whether Korvel has written the provider that
+// Codex uses. Returns false if Codex's configuration can't be read. Never throws.
 bool relay_currently_applied();
 
 }  // namespace desktop_lib::commands::codex

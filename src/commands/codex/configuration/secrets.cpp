@@ -108,7 +108,8 @@ std::string mask_written_value(std::string_view value) {
     const char quote = quoted ? value.front() : '#';
     if (quoted) value = text::strip(value, {&quote, 1});
 
-    // Measure the secret without a comment after it, or a part of a short secret would be shown.
+    // Measure the secret without the comment after it. Otherwise, a short secret would seem long,
+    // and mask_secret would show a part of it.
     const auto secret = text::length(text::trim(value.substr(0, value.find(quote))));
     const bool is_short = secret > 0 && secret <= longest_short_secret;
     const auto masked = is_short ? std::string(all_hidden) : mask_secret(value);
@@ -135,9 +136,10 @@ namespace {
 
 constexpr std::string_view blanks = " \t\r";
 
-// Returns the position after the closing quote of the text that begins at `start`, or the end of
-// the line if there is none. In a broken file, the text may contain more quotes: a quote closes it
-// only if something follows that can follow a value.
+// Returns the position after the closing quote of the text that begins with a quote at `start`, or
+// the end of the line if there is none. In a broken file, the text may contain more quotes. So a
+// quote counts as the closing one only if a comma or something else that can follow a value comes
+// next.
 std::size_t end_of_quoted(std::string_view text, std::size_t start) {
     const char quote = text[start];
     if (const std::string triple(3, quote); text.substr(start).starts_with(triple)) {
@@ -179,7 +181,8 @@ std::size_t end_of_value(std::string_view text, std::size_t start) {
     return text.size();
 }
 
-// Returns whether this is the name of an environment variable. Only these are written in capitals.
+// Returns whether this is the name of an environment variable. Codex's own settings are written in
+// small letters, so a name in capitals must be a variable.
 bool names_variable(std::string_view name) {
     const auto is_capital = [](char c) {
         return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
@@ -286,7 +289,8 @@ std::optional<std::size_t> secret_in_command(std::string_view command) {
     for (std::size_t at = 0; at < command.size(); ++at) {
         const auto start = at;
         while (at < command.size() && is_in_name(command[at])) ++at;
-        // Skip parameters of an address. replace_address_tokens masks only their values.
+        // Skip parameters of an address. replace_address_tokens masks their values later, and
+        // leaves the rest of the address readable.
         if (start > 0 && std::string_view("?&;").contains(command[start - 1])) continue;
         const auto name = command.substr(start, at - start);
         auto value = at;
@@ -315,7 +319,8 @@ void replace_in_arguments(std::string_view text, std::size_t place, std::size_t 
         const auto at = text.substr(0, end).find_first_of(in_comment ? "\"'" : "\"'#", place);
         if (at == text.npos) return;
         const auto before = text.substr(place, at - place);
-        // Another array or key begins here, so an option before it has no value here.
+        // Another array or key begins before this string, so the string isn't the value of an
+        // earlier option.
         if (before.find_first_of("[]{}=:") != before.npos) next_is_secret = false;
         if (text[at] == '#') {
             place = std::min(text.find_first_of("\r\n", at), end);

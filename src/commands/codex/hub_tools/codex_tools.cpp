@@ -19,7 +19,7 @@ namespace {
 
 constexpr auto servers_key = "mcp_servers";
 constexpr auto entry_key = "korvel_hub";
-// The name of our entry in earlier versions, which didn't mark it as ours.
+// Earlier versions of Korvel added their entry under this name, and didn't mark it as Korvel's.
 constexpr auto old_entry_key = "ask_teammate";
 
 constexpr auto sync_failure_text = "配置团队查询工具的任务未能完成。";
@@ -41,7 +41,7 @@ struct HubCodexToolsStatus {
 
 // ---- The entry in Codex's configuration
 
-// Returns whether the entry has our mark. Entries without it belong to the user.
+// Returns whether Korvel has marked this entry of "mcp_servers" as its own.
 bool is_managed(const toml::Item& server) {
     return server.is_table() && server["env"]["KORVEL_HUB_MANAGED"].string() == "1";
 }
@@ -147,8 +147,8 @@ void install_entry(const std::string& key) {
 HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     if (!is_hub_key(key)) throw Failure("团队查询身份无效，请刷新连接后重试。");
     install_entry(key);
-    // Refuse a key with a null character: Codex passes the key on in an environment variable, which
-    // can't contain one.
+    // Refuse a key with a null character. Codex passes the key to Korvel's tool server in an
+    // environment variable, which can't contain null characters.
     if (key.contains('\0')) throw Failure(sync_failure_text);
     use_key(key);
 
@@ -156,8 +156,8 @@ HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     try {
         directory = fetch_directory();
     } catch (const Failure&) {
-        // Ignore the error: the tools work without the list of teammates' sources. Keep the slash
-        // commands of the last sync, which may still be right.
+        // Ignore the error, because Codex's tools also work without the directory of the user's
+        // team. Keep the slash commands from the last time, which may still be right.
         return {.prompt_names = written_prompts(commands::codex::codex_dir())};
     }
     return {.directory_synced = true,

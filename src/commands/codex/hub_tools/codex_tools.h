@@ -2,13 +2,12 @@
 
 #include "bridge/commands.h"
 
-// Gives Codex tools for asking the user's teammates. For that, an entry in Codex's configuration
-// makes it start this program as a tool server, and there is a slash command for each knowledge
-// role.
+// Lets Codex ask the user's teammates. For that, Korvel adds itself to Codex's configuration as a
+// tool server, and gives Codex slash commands such as "/prompts:ask-team".
 namespace desktop_lib::hub_mcp {
 
-// Removes this entry and these slash commands. Everything that the user has written stays. Throws a
-// Failure with a message for the user. Blocks.
+// Removes Korvel's tool server and slash commands from Codex. Everything that the user has written
+// stays. Throws a Failure with a message for the user. Blocks.
 void cleanup_codex_tools();
 
 void add_commands(Commands& commands);

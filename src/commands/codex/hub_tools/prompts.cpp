@@ -17,7 +17,8 @@ constexpr auto manifest_name = ".korvel-hub-prompts.json";
 // Larger files aren't read, because those that we write are much smaller.
 constexpr std::size_t most_bytes = 1 << 20;
 
-// The prompts that the last sync has written.
+// The content of the file `manifest_name`, which lists the slash commands that Korvel last wrote.
+// Each slash command is a file.
 struct PromptManifest {
     std::uint32_t version = 0;
     std::vector<std::string> files;
@@ -45,13 +46,14 @@ bool is_managed(const Path& file) {
 }
 
 void remove_if_managed(const Path& folder, const std::string& name) {
-    // Other programs can change the manifest, so don't follow its names out of this folder.
+    // The name comes from a file that other programs can change. Don't let it lead out of this
+    // folder.
     if (name.contains('/') || Path(name).extension() != extension) return;
     if (!is_managed(folder / name)) return;
     try {
         files::remove_file(folder / name);
     } catch (const Failure&) {
-        // Ignore the error: the file does no harm, and the next sync tries again.
+        // Ignore the error, because an outdated slash command does no harm.
     }
 }
 
@@ -91,7 +93,7 @@ std::string key_of(const DirectorySource& source) {
     return slug.empty() ? fmt::format("source-{}", source.id.substr(0, 8)) : slug;
 }
 
-// Makes a text from the hub safe as a part of a file name: without slashes and not too long.
+// Makes a text from a server safe as a part of a file name: without slashes and not too long.
 std::string safe_part(std::string_view text) {
     auto part = text::to_valid_utf8(text);
     std::ranges::replace_if(

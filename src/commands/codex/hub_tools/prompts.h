@@ -10,14 +10,15 @@ namespace desktop_lib::hub_mcp {
 
 using Path = std::filesystem::path;
 
-// Writes one prompt for all roles and one for each source, and removes outdated ones. Returns the
-// commands, such as "/prompts:ask-team". Throws a Failure with a message for the user. Blocks.
+// Writes one slash command for asking the whole team, and one for each of the team's knowledge
+// sources. Removes outdated ones. Returns all commands, such as "/prompts:ask-team". Throws a
+// Failure with a message for the user. Blocks.
 std::vector<std::string> sync_prompts(const std::vector<DirectorySource>& sources);
 
-// Returns the commands that the last sync has written.
+// Returns the slash commands that sync_prompts last wrote.
 std::vector<std::string> written_prompts(const Path& codex_home);
 
-// Removes all of our prompts. Ignores files that can't be deleted.
+// Removes all of Korvel's slash commands from Codex. Ignores files that can't be deleted.
 void remove_prompts(const Path& codex_home);
 
 }  // namespace desktop_lib::hub_mcp

@@ -26,8 +26,8 @@ bool is_safe_base_url(std::string_view address) {
     }
     if (!address.starts_with(plain)) return false;
 
-    // Programs disagree about where the host begins and ends in unusual addresses. So this computer
-    // has to be the host both in the text and for a browser's parser.
+    // Programs may find different hosts in an unusual address. So look for the host in two ways, in
+    // the text and with Url::parse. Both must find this computer.
     auto host = address.substr(plain.size());
     host = host.substr(0, host.find_first_of("/?#"));
     if (host.contains('\\')) return false;
@@ -91,8 +91,8 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
                                         std::string(korvel_provider));
         codex_migrate::take_custom_name(was_applied);
     } catch (const Failure&) {
-        // Ignore the error: the service works without the older threads, and the user can still
-        // move them to Korvel's provider.
+        // Ignore the error. Codex works through Korvel even if older threads haven't been moved to
+        // Korvel's provider, and the user can still move them later.
     }
     move_threads_after_switch(address_and_key_before);
 

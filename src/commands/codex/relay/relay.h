@@ -6,20 +6,20 @@
 #include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/relay/relay_config.h"
 
-// Switches the service on and off in Codex's files.
+// Changes Codex's files so that Codex works through Korvel, or with the user's own settings again.
 namespace desktop_lib::commands::codex {
 
-// Returns whether a key may be sent to this address: any https address, or an http address of this
-// computer.
+// Returns whether it is safe to send an API key to this address. That is the case for any https
+// address, and for http addresses of this computer.
 bool is_safe_base_url(std::string_view address);
 
-// Switches the service on. This function and the next two block.
+// Makes Codex work through Korvel. This function and the next two block.
 RelayStatus apply_relay_config(App& app, const RelayConfig& config);
-// Switches the service off. Without `provider_id`, Codex's settings are changed only if it uses any
-// provider or still has Korvel's key.
+// Makes Codex work with the user's own settings again. If `provider_id` is missing and Codex has
+// neither a provider nor Korvel's API key, leaves Codex's provider settings and "auth.json" alone.
 void clear_relay_config(const std::optional<std::string>& provider_id);
-// Finishes switching the service off if the program ended in the middle of that. Called when the
-// program starts. Never throws.
+// If Korvel ended while clear_relay_config was running, completes its work. Called when Korvel
+// starts. Never throws.
 void finish_clearing();
 
 void on_start(App& app);
