@@ -17,8 +17,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// A relay service in CC Switch, as the page sees it: without the key, which is copied from file to
-// file.
+// A model service in CC Switch's list, as the page gets it. The API key is left out, because the
+// page doesn't need it: the import reads the key from CC Switch's database.
 struct CcSwitchCandidate {
     std::string id;
     std::string name;
@@ -166,8 +166,9 @@ std::string website_of(const Provider& provider) {
     }
 }
 
-// Adds the service to the store. The address comes from CC Switch's database, because a page that
-// could choose the address could have the key sent anywhere.
+// Adds a model service from CC Switch to the user's relay services. Takes the address from CC
+// Switch's database, not from the page. A page that could choose the address could have the API key
+// sent to any server.
 void import_provider(CustomRelayStore& store, const std::string& owner, const std::string& name,
                      const Provider& provider) {
     const auto allowed_name = custom_relay::sanitize_name_for_import(name);

@@ -20,7 +20,8 @@ namespace {
 
 constexpr auto writer = codex_merge::korvel_writer;
 
-// A smaller context window isn't written, because Codex's default is better.
+// The smallest context window that Korvel writes into Codex's configuration. Codex's default is
+// better than a smaller one.
 constexpr std::int64_t least_context_window = 272'000;
 
 bool names_our_catalog(const toml::Item& path) {
@@ -28,8 +29,8 @@ bool names_our_catalog(const toml::Item& path) {
     return text && codex_merge::is_our_model_catalog(*text);
 }
 
-// Returns the model for Codex. If the service is on already, that is the one that the user has
-// chosen in Codex since.
+// Returns the model that Codex is to use. If Codex already uses Korvel's provider, keeps the model
+// in its configuration, because the user may have chosen that in Codex.
 std::string chosen_model(const toml::Document& document, const RelayConfig& config) {
     const auto& root = document.root();
     const auto& catalog = root["model_catalog_json"];
@@ -43,8 +44,8 @@ std::string chosen_model(const toml::Document& document, const RelayConfig& conf
     return keeps ? *model : config.model;
 }
 
-// Changes those of the user's settings that would keep the service from working. Returns the
-// changes.
+// Changes the user's settings in Codex's configuration that would keep Codex from using Korvel.
+// Returns the changes.
 std::vector<ConfigChange> remove_obstacles(toml::Item& root) {
     std::vector<ConfigChange> changes;
     if (const auto profile = root["profile"].string()) {
@@ -146,7 +147,8 @@ std::vector<ConfigChange> write_config_toml(const RelayConfig& config, App& app)
 
 namespace {
 
-// Removes a provider. If Codex uses it, also removes the model settings.
+// Removes a provider from Codex's configuration. If Codex uses that provider, also removes the
+// settings that belong to it, such as the model.
 void remove_provider(toml::Item& root, const std::string& id) {
     if (root["model_provider"].string() == id) {
         for (const auto key : codex_merge::provider_settings) root.remove(key);
@@ -176,8 +178,9 @@ void cleanup_config_to_official() {
         const bool unlinked = unlink_model_catalog(root);
         if (ids.empty() && !unlinked) return session.mark_unchanged();
         session.intent.scope = codex_config::Removals{.provider_ids = std::move(ids)};
-        // Restore the user's settings and add the alias in the same edit, because Codex may start
-        // at any moment, and this program may end.
+        // Restore the user's settings in the same edit. Otherwise, Codex would find an incomplete
+        // configuration if it started, or if Korvel ended, in between. Also add an alias, a
+        // provider with which Codex can still open the threads of Korvel's provider.
         restore_user_settings(session.document);
         if (files::is_file(state_db_path(codex_dir()))) {
             codex_migrate::add_alias(session.document);
@@ -195,8 +198,8 @@ void remove_model_catalog() {
         codex_config::edit(intent, [](Session& session) {
             if (!unlink_model_catalog(session.document.root())) session.mark_unchanged();
         });
-        // Delete the list only if the file doesn't contain its name. Searching the text also finds
-        // the name in a profile, and works if the file isn't valid TOML.
+        // Delete the list of models only if "config.toml" doesn't mention it any more. Searching
+        // the text also finds a mention in a profile, and works if "config.toml" isn't valid TOML.
         const auto catalog = model_catalog_path();
         const auto config = files::read_if_exists(codex_dir() / "config.toml");
         if (!config || !config->contains(catalog.filename().native())) files::remove_file(catalog);

@@ -13,17 +13,18 @@ namespace desktop_lib::commands::codex {
 // Codex's home folder must exist.
 std::vector<codex_merge::ConfigChange> write_config_toml(const RelayConfig& config, App& app);
 
-// Removes Korvel's providers. If Codex used one of them, also removes its model settings and
-// restores the user's previous ones. If there are none, Codex then uses OpenAI's service.
-// Everything else stays.
+// Removes Korvel's providers from Codex's configuration, and restores the provider and the model
+// that the user had before. If the user had none, Codex then uses OpenAI's service.
 void cleanup_config_to_official();
 
 // Deletes Korvel's list of models and removes it from Codex's configuration. If the configuration
-// can't be changed, keeps both: Codex doesn't start if its list is missing.
+// can't be changed, keeps both, because Codex doesn't start if the list that its configuration
+// names is missing.
 void remove_model_catalog();
 
-// Removes two limits that an earlier version of Korvel has written. They allow long requests, which
-// cost twice as much. Logs the result. Never throws.
+// Removes two limits for the length of requests from Codex's configuration if an earlier version of
+// Korvel has written them. These limits are so high that long requests would cost twice as much.
+// Logs the result. Never throws.
 void retire_stale_top_keys_on_startup(App& app);
 
 }  // namespace desktop_lib::commands::codex

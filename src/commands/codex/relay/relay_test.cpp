@@ -256,7 +256,7 @@ TEST_CASE("clearing takes our providers and leaves those of others") {
         std::string_view before, after;
     };
     const Case cases[] = {
-        // The user has chosen another provider while the service was on.
+        // The user has chosen another provider in Codex while Korvel's service was on.
         {"model_provider = 'mine'\nmodel = 'a'\nmodel_catalog_json = "
          "'/x/.korvel-model-catalog.json'\n"
          "[model_providers.mine]\n[model_providers.custom.http_headers]\nx-korvel-client = 'old'\n",
@@ -364,8 +364,9 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         finish_clearing();
         CHECK(auth_field("OPENAI_API_KEY") == "local-token");
 
-        // Codex has threads. If Korvel ends after this first step, the configuration has an alias,
-        // so that Codex can open them.
+        // Switching Korvel's service off is interrupted after the change of "config.toml". The
+        // user's provider is already active again. There is also a provider "custom", with which
+        // Codex can open the threads that it had through Korvel.
         korvel.home.write(".codex/state_5.sqlite", "");
         save_user_settings(Before::clearing);
         cleanup_config_to_official();
@@ -380,7 +381,8 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         finish();
         CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
 
-        // Settings that the user has changed or removed while the service was on aren't put back.
+        // Settings that the user has changed or removed while Korvel's service was on aren't
+        // restored.
         korvel.apply();
         korvel.home.write(".codex/auth.json", "{}");
         korvel.write_config("model_provider = 'other'\n[model_providers.other]\n");
@@ -389,7 +391,8 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
         CHECK_FALSE(model());
         CHECK_FALSE(auth_field("OPENAI_API_KEY"));
 
-        // Switching off may have been interrupted between emptying and deleting the file.
+        // Korvel has emptied "auth.json", but ended before deleting it. The next start must delete
+        // it.
         korvel.home.write(".codex/auth.json", "");
         finish_clearing();
         CHECK_FALSE(korvel.has("auth.json"));

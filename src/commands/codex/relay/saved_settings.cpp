@@ -42,7 +42,8 @@ SavedSettings read_saved_settings() {
     }
 }
 
-// Returns whether the setting names something that exists. Otherwise, Codex wouldn't start with it.
+// Returns whether the setting can be used. Codex doesn't start if its configuration names a
+// provider or a file that doesn't exist.
 bool target_exists(const toml::Item& setting, const toml::Document& config) {
     const auto text = setting.string().value_or("");
     if (setting.key() == "model_provider") return codex_config::has_provider(config, text);
@@ -52,8 +53,8 @@ bool target_exists(const toml::Item& setting, const toml::Document& config) {
     return setting.exists();
 }
 
-// Copies the settings that the service replaces, unless `to` has them already. `config` is Codex's
-// configuration, and the caller also passes it as `from` or as `to`.
+// Copies the user's settings that Korvel's service replaces, except those that `to` has already.
+// Either `from` or `to` is Codex's configuration, which the caller also passes as `config`.
 void copy_user_settings(const toml::Document& from, toml::Document& to,
                         const toml::Document& config) {
     const auto& provider = from.root()["model_providers"][korvel_provider];
@@ -67,7 +68,8 @@ void copy_user_settings(const toml::Document& from, toml::Document& to,
             if (copy["wire_api"].string() == "chat") copy.set("wire_api", "responses");
         }
     }
-    // If the user has chosen another provider since, the other settings belong to that provider.
+    // If `to` names a provider already, the user has chosen it while Korvel's service was on. Then
+    // don't copy the model and other settings that belong to the previous provider.
     if (to.root()["model_provider"].exists()) return;
     const auto copy = [&](std::string_view key) {
         const auto& setting = from.root()[key];
@@ -79,8 +81,8 @@ void copy_user_settings(const toml::Document& from, toml::Document& to,
     copy("model_catalog_json");
 }
 
-// Returns the user's settings in Codex's configuration, or nothing if Korvel's are there or the
-// file can't be read.
+// Returns the user's settings in Codex's configuration. Returns nothing if the file can't be read,
+// or if Codex uses Korvel's provider, because Korvel has then replaced the user's settings.
 std::optional<std::string> present_user_settings() try {
     const auto config = codex_config::read().value_or(toml::Document());
     const auto provider = config.root()["model_provider"].string().value_or("");
@@ -105,8 +107,8 @@ bool our_key_is_left() {
 
 void save_user_settings(Before before) {
     auto saved = read_saved_settings();
-    // If the saved settings still have to be restored, Codex's files may lack them because Korvel
-    // has removed them, not the user. So don't replace the saved settings by empty ones.
+    // If the saved settings still have to be restored (`is_due`), Codex's files may lack them only
+    // because Korvel has removed them. So don't replace the saved settings by empty ones.
     const auto config = present_user_settings();
     if (config && !(saved.is_due && config->empty())) saved.config = *config;
     const auto auth = present_auth_fields();
@@ -131,8 +133,8 @@ void restore_user_settings(toml::Document& config) {
 void restore_user_auth() {
     const auto saved = read_saved_settings();
     if (!saved.auth.empty()) {
-        // If "auth.json" can't be read now, keep the saved settings, so that the next start tries
-        // again.
+        // If "auth.json" can't be read now, keep the saved settings, so that Korvel can restore
+        // them at its next start.
         if (!present_auth_fields()) return;
         restore_auth_fields(saved.auth);
     }

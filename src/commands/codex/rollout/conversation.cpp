@@ -12,8 +12,8 @@ namespace {
 
 struct Part {
     path file;
-    // The number of the first record that doesn't count any more. The next part replaces all
-    // records from there on.
+    // Records with this number or a higher one are ignored, because the thread's next file replaces
+    // them.
     std::uint64_t end = std::numeric_limits<std::uint64_t>::max();
 };
 
@@ -48,8 +48,8 @@ std::vector<path> folders_below(const path& root) {
     return folders;
 }
 
-// Returns the file with this part of a thread. It may be in the folder of another day than
-// `rollout`, or in the archive.
+// Returns the rollout file that has this id in its name. Searches the folder of `rollout`, the
+// folders of other days and the archive.
 std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     std::vector<path> folders{rollout.parent_path()};
     for (auto folder = folders[0]; folder != folder.parent_path(); folder = folder.parent_path()) {
@@ -65,8 +65,8 @@ std::optional<path> find_part(const path& rollout, const std::string& part_id) {
     return {};
 }
 
-// Finds `rollout` and all files with earlier records, oldest first. Returns false if one is
-// missing.
+// Finds all files that contain records of the thread, from the oldest file to `rollout`. Returns
+// false if one is missing.
 bool find_parts(const path& rollout, std::deque<Part>& parts) {
     parts = {{rollout}};
     for (;;) {
@@ -74,7 +74,7 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
         if (base.is_null()) return true;
 
         const auto end = base["end_ordinal_exclusive"].unsigned_integer();
-        // Despite its name, "thread_id" contains the id of a part.
+        // Despite its name, "thread_id" contains the id of a single file of a thread.
         const auto file = find_part(rollout, base["thread_id"].text());
         const bool is_known = file && std::ranges::find(parts, *file, &Part::file) != parts.end();
         if (!file || !end || is_known) return false;
@@ -82,13 +82,13 @@ bool find_parts(const path& rollout, std::deque<Part>& parts) {
     }
 }
 
-// Calls `take` with each record that counts, and with the record's number.
+// Calls `take` with each record whose number is less than `part.end`, and with that number.
 Extent read_part(const Part& part, LongRecords long_records,
                  const std::function<void(const json::Outline&, std::uint64_t)>& take) {
     std::uint64_t number = 0;
     const auto take_text = [&](std::string_view text) {
         if (const auto record = json::Outline::of(text)) {
-            // Older threads have no "ordinal". There, the lines are counted.
+            // In older threads, records have no "ordinal", so use the number of the line.
             const auto ordinal = record->value({"ordinal"}).value_or(nullptr);
             number = ordinal.unsigned_integer().value_or(number);
             if (number < part.end) take(*record, number);
@@ -127,8 +127,8 @@ class Turns {
     }
 
  private:
-    // The oldest threads have no records about tasks. There, each message of the user begins a
-    // turn.
+    // Whether the latest turn has ended, or else how it began: with a record about its task or, in
+    // the oldest threads, with a message.
     enum class Turn { ended, task, messages };
 
     void begin(std::uint64_t number, Turn turn) {
@@ -174,7 +174,8 @@ std::set<std::string> forked_threads(const path& codex_home) {
     for (const auto& [file, name] : rollouts) {
         const auto facts = thread_facts(file);
         if (const auto* parent = facts["forked_from_id"].string()) forked.insert(*parent);
-        // For a fork of a fork, the earlier records may be in another thread than its parent.
+        // Also add the thread that contains the fork's earlier records. If a fork was forked again,
+        // that may be another thread than the parent.
         const auto owner = threads_of_parts.find(facts["history_base"]["thread_id"].text());
         if (owner != threads_of_parts.end() && owner->second != name.thread_id) {
             forked.insert(owner->second);
@@ -196,8 +197,8 @@ Extent read_conversation(const path& rollout, const std::function<void(const jso
     std::deque<Part> parts;
     auto extent = find_parts(rollout, parts) ? Extent::whole : Extent::incomplete;
     Turns turns;
-    // Look for turns that were rolled back only in older threads. In newer ones, which are
-    // "paginated", Codex begins a new file instead.
+    // Find the turns that the user has rolled back. Only older threads still contain such turns. In
+    // newer threads, whose mode is "paginated", Codex begins a new file without them.
     if (thread_facts(rollout)["history_mode"] != "paginated") {
         read_part(parts.back(), LongRecords::shorten, std::bind_front(&Turns::add, &turns));
     }

@@ -28,8 +28,8 @@ std::string records(int first, int count, const std::string& base = "null") {
     }
     return lines;
 }
-// The byte offset is always wrong, because files grow when a thread changes its provider. It must
-// not be used.
+// Returns a reference to the file with the earlier records, as Codex writes it. The byte offset is
+// wrong, as it may be in real files, so the code must not use it.
 std::string base(char part, int end) {
     return fmt::format(R"({{"thread_id":"{}","end_ordinal_exclusive":{},"end_byte_offset":1}})",
                        id(part), end);
@@ -41,7 +41,8 @@ std::string sign_of(Extent extent) {
 }
 
 struct Sessions : TestHome {
-    // Returns the numbers of the thread's records and a sign for the extent.
+    // Returns the numbers of the thread's records. A "~" at the end means that a record was
+    // shortened, a "…" that something is missing.
     std::string read(const std::string& file) const {
         std::vector<std::string> numbers;
         const auto extent = read_conversation(path() / file, [&](const auto& record) {
@@ -93,7 +94,8 @@ TEST_CASE("a compressed conversation is unpacked whole or not at all") {
     const auto written_at = std::filesystem::last_write_time(sessions / packed);
     CHECK(unpack(sessions / name));
     CHECK(sessions.TestHome::read(name) == content);
-    // With the old time, Codex compresses the file again.
+    // Decompressing must not change the file's time. Codex compresses only files that haven't
+    // changed for about a week.
     CHECK(std::filesystem::last_write_time(sessions / name) == written_at);
     CHECK_FALSE(files::is_file(sessions / packed));
 }
@@ -114,7 +116,7 @@ TEST_CASE("of a record that is too long only the longest strings are left out") 
         // A long "result" is a picture that Codex has drawn. Codex also saves it as a file.
         {"event_msg", R"({"id":"ig_1","result":")" + large + R"("})",
          R"({"id":"ig_1","result":""})"},
-        // Events contain the same as this record for the model, so it is skipped.
+        // A long "response_item" is skipped, because events contain the same text.
         {"response_item", R"({"type":"event_msg","text":")" + large + R"("})", ""},
     };
     for (const auto& [type, payload, expected] : cases) {

@@ -59,7 +59,8 @@ History history_of(const std::filesystem::path& rollout) {
         if (type == "compacted" && replacement.is_array()) {
             const auto former = std::exchange(history.items, {});
             for (const auto& item : replacement.items()) {
-                // An item that was kept unchanged also keeps its provider.
+                // If Codex has kept an item unchanged when it compacted the thread, the item also
+                // keeps its provider.
                 const auto kept = std::ranges::find(former, item.text(), &History::Item::text);
                 if (kept != former.end()) {
                     history.items.push_back(*kept);

@@ -12,7 +12,8 @@
 // Reads the history of a thread as Codex sends it to the model.
 namespace desktop_lib::codex_rollout {
 
-// Korvel gives reasoning this type to hide it from Codex, which ignores items of unknown types.
+// To hide reasoning that only another service can decrypt, Korvel gives the item this type. Codex
+// ignores items of unknown types.
 constexpr std::string_view hidden_reasoning = "reasonin_";
 
 // Returns the provider that Codex uses from this record on, or nothing if the record doesn't name

@@ -10,8 +10,8 @@ namespace desktop_lib::codex_rollout {
 namespace {
 
 constexpr std::uint64_t chunk_size = 64 << 10;
-// Longer lines are skipped: they contain messages or results of tools, not the start or end of a
-// turn.
+// Longer lines of a rollout file are skipped, because they contain messages or results of tools,
+// not the start or end of a turn.
 constexpr std::size_t longest_line = 256 << 10;
 
 std::optional<RolloutKind> kind_of(const json::Outline& line) {
@@ -48,8 +48,8 @@ namespace {
 
 std::optional<RolloutEvent> last_event_of(const files::Reader& file, std::uint64_t length,
                                           const std::string& thread_id) {
-    // The part of the current line that was read. The file is read backwards, so its beginning
-    // comes last.
+    // The part of the current line that was read so far. The file is read backwards, so the end of
+    // a line is read first.
     std::string line;
     bool too_long = false;
     const auto parsed = [&] {

@@ -15,24 +15,24 @@ using std::filesystem::path;
 
 namespace {
 
-// How records with reasoning or settings begin. Only a time, a number and a type can come before
-// these texts, so it is enough to search the head of a line.
+// Texts by which records with reasoning or settings are recognized. Only a time, a number and a
+// type can come before these texts, so it is enough to search the start of a line.
 constexpr std::string_view reasoning = R"("type":"response_item","payload":{"type":"reasoning")",
                            settings = R"("payload":{"type":"thread_settings_applied")";
 std::string_view head_of(std::string_view line) {
     return line.substr(0, 200);
 }
 
-// Hides reasoning in older threads, whose records have no numbers: there, the whole record gets
-// this type. If only the item had an unknown type, Codex couldn't add the numbers later. In newer
-// threads, only the item's type changes, because Codex would use a record's number again if it
-// didn't know the record's type.
+// Korvel hides reasoning from Codex by giving it an unknown type. In older threads, whose records
+// have no numbers, the whole record gets this type, so that Codex can still add the numbers later.
+// In newer threads, only the item inside the record gets an unknown type. If Codex didn't know the
+// record's type, it would use the record's number again.
 constexpr std::string_view hidden_record = "response_ite_";
 
-// Encrypted items other than reasoning can't be hidden. Instead, Korvel appends a record that
-// replaces the whole history by a readable one. When the thread returns to the service that can
-// decrypt everything, this record is disabled. These are the ends of active and disabled records.
-// They also identify Korvel's records, because Codex writes the type at the beginning of a record.
+// Encrypted items other than reasoning can't be hidden. Instead, Korvel appends a record with a
+// readable copy of the thread's history, which Codex then uses. When the thread returns to the
+// service that can decrypt the original items, this record is disabled by changing its end. Codex's
+// own records never end like this, because Codex writes the type at the beginning.
 constexpr std::string_view active_end = R"(,"type":"compacted"})",
                            disabled_end = R"(,"type":"compacte_"})";
 
@@ -62,9 +62,9 @@ void read_lines(const path& rollout, const std::function<void(const Line&)>& tak
     }
 }
 
-// Hides the reasoning that the provider's service has encrypted, and activates Korvel's disabled
-// records again. Returns whether the service has encrypted any other items since the last of these
-// records.
+// Hides the reasoning that the provider's service has encrypted. Also enables the readable copies
+// of the history that Korvel has appended before. Returns whether there are other encrypted items
+// that the last of these copies doesn't replace.
 bool hide_reasoning(const path& rollout, std::string_view provider) {
     constexpr std::string_view sealed = R"("encrypted_content":")",
                                sealed_call = R"("encrypted_function_args":")";
@@ -72,9 +72,10 @@ bool hide_reasoning(const path& rollout, std::string_view provider) {
     read_lines(rollout, [&](const Line& line) {
         if (line.text.ends_with(disabled_end) || line.text.ends_with(active_end)) {
             line.change_end(disabled_end, active_end);
-            // Korvel's record replaces all earlier ones, also those with encrypted items. That is
-            // certain only in the newest file: if the user goes back to a turn before Korvel's
-            // record, Codex begins a new file, and the record in the older file doesn't count.
+            // This record contains a readable copy of the history, which replaces all earlier
+            // encrypted items. That is certain only in the thread's newest file. If the user has
+            // gone back to an earlier turn, Codex has begun a new file and may ignore this record
+            // in the older one.
             if (line.file == rollout) has_more = false;
             return;
         }
@@ -142,8 +143,8 @@ void make_history_readable(const path& rollout, std::string_view provider) {
     // If a crash has cut off the last record, wait until Codex has repaired it.
     if (!items || history.extent != Extent::whole || !ends_with_line(rollout)) return;
 
-    // Codex numbers its records, and may be about to write the next one. So this record repeats the
-    // last number.
+    // Give this record the same number as the last one, because Codex may be about to write a
+    // record with the next number.
     const auto number = history.number ? fmt::format(R"("ordinal":{},)", *history.number) : "";
     const auto record =
         fmt::format(R"({{"timestamp":{},{}"payload":{{"message":"","replacement_history":{}}}{})",
@@ -168,7 +169,8 @@ void change_settings(const path& rollout, std::string_view provider,
     auto& changed = *record.object()->find("payload")->object()->find("thread_settings")->object();
     changed.set("model_provider_id", provider);
     if (model) changed.set("model", *model);
-    // Repeat the last record's time and number, as in make_history_readable.
+    // Repeat the last record's time and number, because Codex may be about to write a record with
+    // the next number.
     for (const auto* key : {"timestamp", "ordinal"}) {
         if (const auto* value = end->object()->find(key)) record.object()->set(key, *value);
     }

@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
-// Changes rollout files so that another service accepts the thread. Services encrypt some items,
-// such as the model's reasoning, and refuse requests with items that another service has encrypted
-// (see sealed_items.h). While Korvel's service is on, the proxy replaces such items in requests.
-// While it is off, Codex has to leave them out, which it does once it has opened the changed files.
+// Changes a thread's rollout files so that another model service can continue the thread. Services
+// encrypt some items, such as the model's reasoning, and refuse requests with items that another
+// service has encrypted. While Korvel's service is on, its proxy replaces such items in Codex's
+// requests. Before Codex uses another service directly, they have to be replaced in the files.
 // These functions block, and throw if a file can't be changed.
 namespace desktop_lib::codex_rollout {
 

@@ -64,8 +64,8 @@ TEST_CASE("a conversation leaves a provider without what only that one can read"
     make_history_readable(rollout, "korvel");
     CHECK(types() == "message reasoning ");
 
-    // What another provider's service has encrypted stays, however often the thread leaves
-    // "korvel".
+    // The reasoning that the service of "own" has encrypted stays, even if the thread leaves
+    // "korvel" several times.
     for (int i = 0; i < 2; ++i) {
         use("korvel");
         add("response_item", R"({"type":"function_call","encrypted_function_args":"x"})");

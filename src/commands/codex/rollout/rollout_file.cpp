@@ -93,7 +93,7 @@ class ShortenedRecord {
         for (const char c : part) add(c);
     }
 
-    // If the record is still too long, this isn't valid JSON.
+    // If the record is too long even without its long strings, this text isn't valid JSON.
     const std::string& text() const { return text_; }
     Extent extent() const { return extent_; }
 
@@ -131,7 +131,7 @@ class ShortenedRecord {
 
     std::string text_;
     bool is_escaped_ = false;
-    // These describe the string that isn't closed yet.
+    // The next four members describe the JSON string that is being read.
     bool is_inside_ = false, is_left_out_ = false, is_read_ = false;
     std::size_t start_ = 0;
     Extent extent_ = Extent::whole;

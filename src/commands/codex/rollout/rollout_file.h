@@ -25,8 +25,9 @@ std::optional<RolloutName> name_of_rollout(std::string_view file_name);
 std::filesystem::path stored_rollout(const std::filesystem::path& rollout);
 // Returns the path without ".zst".
 std::filesystem::path unpacked_name(std::filesystem::path rollout);
-// Decompresses the file if necessary, so that it can be changed. Returns false if it is damaged,
-// and throws if the disk is full, for instance. Then the compressed file stays.
+// Decompresses the file if necessary, so that it can be changed. Returns false if the file is
+// damaged, and throws if it can't be decompressed for another reason, such as a full disk. In both
+// cases, the compressed file stays.
 bool unpack(const std::filesystem::path& rollout);
 
 // How much of a thread could be read.

@@ -46,7 +46,7 @@ std::optional<std::string> sealed_summary(std::string_view text) {
         auto sealed = json::read<DeepseekSummary>(record.value_or(""));
         if (sealed.version == 1 && sealed.provider == "deepseek") return std::move(sealed.summary);
     } catch (const Failure&) {
-        // A damaged summary counts like one that another service has encrypted.
+        // Return nothing for a damaged summary, as for one that another service has encrypted.
     }
     return {};
 }

@@ -12,21 +12,22 @@
 // Codex sends them with every request, and any other service refuses such a request.
 namespace desktop_lib::codex_rollout {
 
-// Returns whether the item is a compact form.
+// Returns whether the item is a compact form, which replaces the older part of a long thread.
 bool is_compact_form(const json::Outline::Place& item);
-// Returns what any service can read instead of the item, as JSON. The text is empty if the item has
-// to be left out. Returns nothing if the item can stay. `answers` are the assistant's last messages
-// before a compact form; its replacement quotes them.
+// Returns what to send to a service that can't decrypt the item, as JSON. The text is empty if the
+// item has to be left out. Returns nothing if the item can stay. If the item replaces the older
+// part of the thread, the result may quote `answers`, the assistant's last messages from that part.
 std::optional<std::string> readable(const json::Outline::Place& item,
                                     const std::deque<std::string>& answers);
 
-// If a service makes no compact forms, the proxy lets the model write a summary, and gives it to
-// Codex as a compact form that begins with one of these texts. Every service can use the first
-// kind, only DeepSeek the second.
+// Some services can't compact a long thread. For these, Korvel's proxy lets the model write a
+// summary, and gives it to Codex as an item that begins with one of these texts. Every service can
+// use the first kind of summary, but only DeepSeek can use the second.
 constexpr std::string_view summary_start = "korvel:summary:v1:",
                            deepseek_summary_start = "korvel:deepseek-compaction:v1:";
 std::string seal_summary(const std::string& summary, std::string_view start);
-// Returns the summary in such a compact form, or nothing if it is another service's or damaged.
+// Returns the summary in a text that `seal_summary` has made. Returns nothing if the text is
+// damaged or comes from another service.
 std::optional<std::string> sealed_summary(std::string_view text);
 
 // Returns a message that gives the summary to a model.

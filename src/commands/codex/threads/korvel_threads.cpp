@@ -12,18 +12,19 @@
 #include "commands/codex/threads/provider_alias.h"
 #include "commands/codex/threads/terminal_server.h"
 
-// Korvel's threads are those that were begun or adopted while the service was on. What happens to
-// such a thread depends on whose the provider "custom" is in Codex's configuration:
+// Korvel's threads are those that were begun while Korvel's service was on, or that the user has
+// moved to Korvel's provider ("adopted"). Codex lists only the threads of the provider that it
+// uses. So when Korvel's service is switched on or off, Korvel's threads move to another provider:
 //
-//   service  "custom" is  thread closed in Codex         thread open in Codex
-//   -------  -----------  -----------------------------  -----------------------------------------
-//   on       Korvel's     moves to "custom"              the same, now (1) or once it is closed
-//   off      an alias     moves to the provider that it  the same, now (1) or once it is closed;
-//                         was adopted from, else to the  the alias stays until Codex has closed
-//                         one that Codex uses            all threads
-//   off      the user's   the same                       moves now (1), or stays at "custom"
+// - On: they move to Korvel's provider, which is named "custom".
+// - Off: they move back to the provider from which they were adopted, or else to the one that Codex
+//   uses now. Until Codex has closed all threads, its configuration keeps a provider "custom" (the
+//   alias), so that Codex can open threads that haven't moved yet.
+// - Off, but the user has a provider "custom", too: they also move, except for threads that can't
+//   move at once. These stay at "custom".
 //
-// (1) If the new provider's name fits into the thread's file in place of the old one.
+// While Codex has a thread open, the thread can move only if the new provider's name fits into the
+// thread's file in place of the old one. Otherwise, it has to wait until Codex closes it.
 namespace desktop_lib::commands::codex_migrate {
 
 using namespace std::chrono_literals;
@@ -33,11 +34,11 @@ namespace {
 // What we remember of one of Korvel's threads, in addition to Codex's database.
 struct ThreadPast {
     std::optional<std::string> provider;  // The thread's provider before Korvel's.
-    // The thread's last model with the service off, and its last one with the service on. When the
-    // thread moves, it gets the model that belongs to its new provider.
+    // The thread's last model while Korvel's service was off, and its last model while the service
+    // was on. When the thread moves, it gets the model that belongs to its new provider.
     std::optional<std::string> own_model, korvel_model;
-    // Whether Codex had the thread open when it was moved. What Codex has written since then is for
-    // the former provider, so the thread's file has to be changed once more.
+    // Whether Codex had the thread open when it was moved. Codex then goes on writing for the
+    // former provider, so the thread's file has to be changed once more when Codex has closed it.
     bool was_open = false;
 
     static constexpr auto fields = std::tuple{
@@ -49,9 +50,11 @@ struct ThreadPast {
 };
 
 struct Memory {
-    // The time of the last switch. A terminal server that was started before it may still use the
-    // former provider. 0 if there is no such server.
+    // The time at which Korvel's service was last switched on or off. If Codex's terminal server
+    // was started earlier, it may still use the former provider and needs a restart. 0 if it needs
+    // none.
     std::int64_t switched_at_ms = 0;
+    // Korvel's provider is named "custom", and the user may have a provider with the same name.
     // Since this time, threads of the provider "custom" are Korvel's. 0 if they are the user's.
     std::int64_t took_name_at_ms = 0;
     std::map<std::string, ThreadPast> threads;
@@ -68,8 +71,8 @@ Memory read_memory(const Path& codex_home) {
     try {
         return text ? json::read<Memory>(*text) : Memory();
     } catch (const Failure& failure) {
-        // Go on without the file: the threads then move to the provider that Codex uses now, and
-        // the user can adopt them again.
+        // The file says from which provider each thread came. Go on without it: the threads then
+        // move to the provider that Codex uses now.
         log_line("[codex-threads] where threads came from is lost: {}", failure.message());
         return {};
     }
@@ -85,16 +88,18 @@ void change_memory(const Path& codex_home, const std::function<void(Memory&)>& c
     if (after != before) files::write_atomic(codex_home / ".korvel-threads.json", after);
 }
 
-// Remembers that these threads are Korvel's, and the models that are replaced.
+// Saves what has to be remembered about threads that have moved: the model that each one had before
+// and, if it has only now become one of Korvel's threads (`adopted`), its former provider.
 void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopted) {
     change_memory(codex_home, [&](Memory& memory) {
         for (const auto& [thread, provider, model, is_open, keeps_file] : moves) {
             auto& past = memory.threads[thread.id];
             past.was_open = is_open;
             if (adopted) past.provider = thread.provider;
-            // If the thread came from the user's own provider "custom" and moves to another
-            // provider, forget where it came from. Otherwise, Korvel's provider, which has the same
-            // name, would be taken for the user's the next time.
+            // Korvel's provider is named "custom", and the user may have a provider with the same
+            // name. If the thread came from the user's "custom" and now moves to another provider,
+            // forget where it came from. Otherwise, Korvel's provider would later be taken for the
+            // user's.
             if (past.provider == korvel_provider && provider != korvel_provider)
                 past.provider.reset();
             if (adopted || model != thread.model) {
@@ -118,8 +123,8 @@ std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory
                         {provider, json::write(ids)});
 }
 
-// Returns the moves that are necessary while the service is on: those of Korvel's threads back to
-// Korvel's provider.
+// While Korvel's service is on, all of Korvel's threads have to belong to Korvel's provider.
+// Returns the moves that are necessary for that.
 std::vector<Move> moves_to_korvel(const Path& database, const Memory& memory) {
     std::vector<Move> moves;
     for (auto& thread : threads_elsewhere(database, memory, korvel_provider)) {
@@ -140,7 +145,8 @@ bool user_has_custom_provider(const toml::Document& config) {
     return config.root()["model_providers"][korvel_provider].exists() && !has_alias(config);
 }
 
-// Returns whether the user has a provider "custom", and its threads are the user's again.
+// Returns whether the user has a provider "custom", and the threads of that provider are the
+// user's, not Korvel's.
 bool custom_threads_are_users(const toml::Document& config, const Memory& memory) {
     return user_has_custom_provider(config) && memory.took_name_at_ms == 0;
 }
@@ -157,23 +163,23 @@ bool is_written_since(const Thread& thread, std::int64_t time_ms) {
     return codex_rollout::modified_ms(file).value_or(0) >= time_ms;
 }
 
-// Returns the moves that are necessary while the service is off: those of Korvel's threads to the
-// user's providers.
+// While Korvel's service is off, Korvel's threads have to belong to the user's providers. Returns
+// the moves that are necessary for that.
 std::vector<Move> moves_to_user(const Path& codex_home, const Path& database,
                                 const toml::Document& config, const Memory& memory) {
     const auto active_provider = config.root()["model_provider"].string().value_or("openai");
     const bool alias_exists = has_alias(config);
     const auto korvels_name = custom_threads_are_users(config, memory) ? "" : korvel_provider;
-    // Whether the name "custom" is still Korvel's. If not, the threads of "custom" are the user's,
-    // even if the configuration has no such provider, because the provider may be in a profile.
+    // Whether threads of the provider "custom" are Korvel's. Otherwise, they are the user's, even
+    // if "config.toml" has no such provider, because Codex can also read providers from a profile.
     const bool name_is_korvels = alias_exists || memory.took_name_at_ms != 0;
     std::vector<Move> moves;
     for (auto& thread : find_threads(database, "model_provider = ?1", {korvels_name})) {
         const auto past = past_of(memory, thread);
         const auto& former_provider = past.provider;
         if (!name_is_korvels && (!former_provider || former_provider == korvel_provider)) continue;
-        // The thread belonged to the user's own provider "custom", and nobody has continued it with
-        // the service on. So it stays there and only gets its former model back.
+        // The thread belonged to the user's own provider "custom", and wasn't continued while
+        // Korvel's service was on. So it keeps that provider and only gets its former model back.
         if (former_provider == korvel_provider &&
             !is_written_since(thread, memory.took_name_at_ms)) {
             if (past.own_model && past.own_model != thread.model) {
@@ -189,8 +195,8 @@ std::vector<Move> moves_to_user(const Path& codex_home, const Path& database,
                                    !(former_provider == korvel_provider && alias_exists);
         moves.push_back({std::move(thread), former_exists ? *former_provider : active_provider});
     }
-    // If Codex has had a thread open since the switch, it writes Korvel's model into the database
-    // with each message, but Korvel's provider only sometimes. So a thread that has already moved
+    // If Codex had a thread open when Korvel's service was switched off, it goes on writing the
+    // model that the thread had with Korvel into its database. So a thread that has already moved
     // may have to get its own model again.
     for (auto& thread : threads_elsewhere(database, memory, korvels_name)) {
         const auto& past = memory.threads.at(thread.id);
@@ -204,7 +210,7 @@ std::vector<Move> moves_to_user(const Path& codex_home, const Path& database,
     return moves;
 }
 
-// Chooses the models for moves to the user's providers.
+// Chooses the models for threads that move to the user's providers.
 void choose_models(const Path& codex_home, const toml::Document& config, const Memory& memory,
                    std::vector<Move>& moves) {
     const auto models = current_models(codex_home);
@@ -216,8 +222,8 @@ void choose_models(const Path& codex_home, const toml::Document& config, const M
             model = models.instead_of(model);
         } else if (!(past.provider ? past.provider == provider : past.own_model.has_value()) &&
                    !models.replacement.empty()) {
-            // Codex's list doesn't tell which models this provider has, because it is the user's
-            // own. So take the model that the user has chosen.
+            // Codex's list of models doesn't contain those of a provider that the user has added.
+            // So take the model that the user has chosen in Codex.
             model = models.replacement;
         }
     }
@@ -232,8 +238,8 @@ void change_histories(const std::vector<Move>& moves,
         try {
             codex_rollout::unpack(rollout);
             if (!files::is_file(rollout)) continue;
-            // While Codex has the thread open, it still writes for the former provider. So the
-            // settings change only when the thread is closed.
+            // Write the new provider and model into the file only if Codex has closed the thread.
+            // Until then, Codex still uses the former provider.
             if (!move.is_open) codex_rollout::change_settings(rollout, move.provider, move.model);
             change(rollout);
         } catch (const std::exception& failure) {
@@ -250,25 +256,26 @@ void make_moves(const Path& codex_home, const Path& database, std::vector<Move> 
     if (moved.problem) throw Failure(*moved.problem);
 }
 
-// Remembers that threads of the provider "custom" are the user's again.
+// Saves that threads of the provider "custom" are the user's again, not Korvel's.
 void release_custom_name(const Path& codex_home) {
     change_memory(codex_home, [](Memory& memory) { memory.took_name_at_ms = 0; });
 }
 
-// The next two functions move Korvel's threads, one for each state of the service. They return true
-// if they have to be called again, because Codex has some threads open.
+// The next two functions move Korvel's threads: the first one while Korvel's service is on, the
+// second one while it is off. They return true if they have to be called again, because Codex has
+// some threads open.
 bool settle_with_service_on(const Path& codex_home, const Path& database, const Memory& memory) {
-    // Check this before moving anything. Until Codex closes a thread that was open at the switch,
-    // it may write the former provider into the database again. If Codex closes it meanwhile, the
-    // next call corrects that.
+    // Check this before moving any thread. While Codex has a thread open that has moved, it may
+    // write the former provider into its database again. Even if Codex closes the thread during
+    // this call, another call has to correct that.
     const bool is_open = any_is_still_open(codex_home, memory);
     auto moves = moves_to_korvel(database, memory);
     const auto waiting = remove_impossible(codex_home, moves);
     change_histories(moves, codex_rollout::restore_history);
     make_moves(codex_home, database, moves);
     if (waiting > 0 || !moves.empty() || is_open) return true;
-    // Codex has closed all of these threads, and will use Korvel's provider when it opens them
-    // again. So forget that they were open.
+    // Codex has closed all threads that have moved, and will use Korvel's provider when it opens
+    // them again. So reset `was_open`, because their files needn't be changed once more.
     change_memory(codex_home, [](Memory& memory) {
         for (auto& [id, past] : memory.threads) past.was_open = false;
     });
@@ -278,8 +285,8 @@ bool settle_with_service_on(const Path& codex_home, const Path& database, const 
 bool settle_with_service_off(const Path& codex_home, const Path& database, const Memory& memory) {
     const auto config = codex_config::read().value_or(toml::Document());
     const bool is_users = user_has_custom_provider(config);
-    // Check this before moving anything, too: what Codex writes until it has closed a thread has to
-    // be corrected by the next call.
+    // Check this before moving any thread. Even if Codex closes an open thread during this call,
+    // another call has to correct what Codex has written until then.
     const bool is_open = custom_threads_are_users(config, memory)
                              ? any_is_still_open(codex_home, memory)
                              : any_is_open(codex_home);
@@ -294,7 +301,8 @@ bool settle_with_service_off(const Path& codex_home, const Path& database, const
     // done, Codex can't open the threads that are being moved.
     if (!moves.empty()) files::flush_disk(codex_home);
     make_moves(codex_home, database, std::move(moves));
-    // Keep the alias: Codex still uses it for open threads, and may begin new ones with it.
+    // Keep the alias, the provider that replaces Korvel's while Korvel's service is off. Codex
+    // still uses it for open threads, and may begin new threads with it.
     if (!is_users && (waiting > 0 || is_open)) return true;
     remove_alias();
     release_custom_name(codex_home);
@@ -303,7 +311,8 @@ bool settle_with_service_off(const Path& codex_home, const Path& database, const
 
 bool settle() {
     const auto codex_home = codex::codex_dir();
-    // If there are no backups of Codex's files, the service has never been on.
+    // Korvel makes backups of Codex's files when its service is switched on. If there are none, the
+    // service has never been on, so there are no threads to move.
     if (!files::is_folder(codex_home / ".korvel-backups")) return false;
     const auto database = thread_database(codex_home);
     const bool is_on = codex::relay_currently_applied();
@@ -330,16 +339,17 @@ void note_switch_at(const Path& codex_home, std::int64_t time_ms) {
     change_memory(codex_home, [&](Memory& memory) { memory.switched_at_ms = time_ms; });
 }
 
-// Returns the terminal server if it was started before the last switch.
+// Returns Codex's terminal server if it was started before Korvel's service was last switched on or
+// off.
 std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
     auto server = terminal_server(codex_home);
     const bool is_old = server && server->started_ms <= read_memory(codex_home).switched_at_ms;
     return is_old ? std::move(server) : std::nullopt;
 }
 
-// Restarts a terminal server that was started before the last switch, so that it uses the new
-// provider. If the server is busy, only returns true: the caller has to try again later. `old` are
-// the threads that the server had open at the switch.
+// Restarts Codex's terminal server if it was started before Korvel's service was last switched on
+// or off, so that it uses the new provider. If the server is busy, returns true instead, and the
+// caller has to try again later. `old` are the threads that the server had open at the switch.
 bool restart_old_terminal_server(const std::set<std::string>& old) {
     const auto codex_home = codex::codex_dir();
     const auto server = old_terminal_server(codex_home);
@@ -352,14 +362,15 @@ bool restart_old_terminal_server(const std::set<std::string>& old) {
     const auto is_old = [&](const std::string& id) { return old.contains(id); };
     const auto is_korvels = [](const Thread& thread) { return thread.provider == korvel_provider; };
     const bool is_on = codex::relay_currently_applied();
-    // With the service on, a server without Korvel's threads can go on using the user's own
-    // account. With the service off, it needs a restart even then, because it would use Korvel's
-    // key for new threads.
+    // If Korvel's service was switched on, a server that has none of Korvel's threads open can go
+    // on using the user's own account. If the service was switched off, even such a server needs a
+    // restart, because it would use Korvel's API key for new threads.
     if (is_on && !std::ranges::any_of(threads, is_korvels)) {
         note_switch_at(codex_home, 0);
         return false;
     }
-    // Don't wait for turns that use the switched-off service: they would never end.
+    // If Korvel's service was switched off, don't wait for turns that still use it, because they
+    // never end.
     if (!is_on) std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
     if (server->runs_commands || any_turn_runs(threads)) return true;
     restart(codex_home, *server);
@@ -418,8 +429,9 @@ void take_custom_name(bool service_was_on) {
                              .provider = std::string(korvel_provider),
                              .keeps_file = true});
         }
-        // If this fails, these threads get the user's present model when the service is switched
-        // off, instead of their own.
+        // `adopt_threads` saves the present models of these threads, so that they get them back
+        // when Korvel's service is switched off. If that fails, they get the model that the user
+        // has chosen in Codex by then.
         if (!moves.empty()) adopt_threads(codex_home, *database, std::move(moves), {});
     }
     change_memory(codex_home, [&](Memory& memory) { memory.took_name_at_ms = now; });

@@ -6,8 +6,9 @@ namespace desktop_lib::commands::codex_migrate {
 
 namespace {
 
-// Marks the alias, and tells people who read the file what it is for. Codex shows this text only if
-// the provider's key is missing.
+// This setting marks the alias, a provider that replaces Korvel's while Korvel's service is off.
+// The text explains the alias to people who read Codex's configuration. Codex shows the text only
+// if the provider's API key is missing.
 constexpr auto note_key = "env_key_instructions", note = "Korvel 服务开启期间的对话，由此继续";
 
 void copy_active_provider(toml::Item& alias, const toml::Item& root) {
@@ -17,8 +18,8 @@ void copy_active_provider(toml::Item& alias, const toml::Item& root) {
             alias.set(setting.key(), setting);
             continue;
         }
-        // Copy tables as inline tables: with their headers, they would keep the other provider's
-        // name.
+        // Copy a table as an inline table. Otherwise, it would keep its header, which contains the
+        // name of the original provider.
         auto table = toml::inline_table({});
         for (const auto& item : setting.items()) table.set(item.key(), item);
         alias.set(setting.key(), std::move(table));
@@ -46,7 +47,8 @@ void edit(const std::function<void(codex_config::Session&)>& change) {
 }  // namespace
 
 bool has_alias(const toml::Document& config) {
-    // If the user has chosen the alias as Codex's provider, it counts as the user's own.
+    // The alias replaces Korvel's provider while Korvel's service is off. If the user has chosen it
+    // as Codex's provider, treat it as one of the user's own providers, not as the alias.
     return config.root()["model_provider"].string() != korvel_provider && has_note(config);
 }
 
@@ -54,8 +56,8 @@ bool add_alias(toml::Document& config) {
     auto& root = config.root();
     auto& providers = root.ensure_parent("model_providers");
     if (!providers.is_table() || providers[korvel_provider].exists()) return false;
-    // Codex also has built-in providers, such as "ollama", whose settings can't be copied. Without
-    // these, the alias would lead to OpenAI, which must not get their requests.
+    // Don't add an alias if Codex uses a built-in provider, such as "ollama". Its settings can't be
+    // copied, and without them, the alias would send requests for "ollama" to OpenAI.
     const auto active = root["model_provider"].string().value_or("openai");
     if (active != "openai" && !providers[active].exists()) return false;
     copy_active_provider(providers.ensure_table(korvel_provider), root);

@@ -21,8 +21,9 @@ std::set<std::string> open_threads(pid_t server) {
     return threads;
 }
 
-// Returns whether commands that a model has started are running in the server. Each of them has a
-// process session of its own. The server's tool servers, which run all the time, don't.
+// Returns whether the server is running commands that a model has started. Each command has a
+// process session of its own. Other child processes, such as MCP servers, which run all the time,
+// have the same session as the server.
 bool runs_commands(pid_t server) {
     const auto is_command = [&](pid_t process) {
         return processes::parent_of(process) == server && getsid(process) != getsid(server);
@@ -53,8 +54,8 @@ std::optional<TerminalServer> terminal_server(const Path& codex_home) {
 
 namespace {
 
-// Starts a command with the environment of the server, because that may contain the keys of the
-// user's services.
+// Starts a command with the environment variables of the server, because they may contain API keys
+// that Codex needs.
 void start_as_its_terminal(const TerminalServer& server, process::Command command) {
     for (auto& [name, value] : processes::environment_of(server.process)) {
         command.environment[name] = value;
@@ -71,9 +72,9 @@ Path codex_of_server(const Path& codex_home) {
 void restart(const Path& codex_home, const TerminalServer& server) {
     start_as_its_terminal(server,
                           {codex_of_server(codex_home), {"app-server", "daemon", "restart"}});
-    // Turns that use the switched-off service never end, and the server would wait a minute for
-    // them. A second signal ends it at once. Send that after a second: then it has stored the
-    // turns, and starts them again later.
+    // The server would wait a minute for running turns, but turns that use Korvel's service never
+    // end after it was switched off. A second signal ends the server at once. Send it after a
+    // second, when the server has stored these turns, so that it can start them again later.
     std::this_thread::sleep_for(1s);
     kill(server.process, SIGTERM);
 }

@@ -6,8 +6,8 @@
 #include "commands/codex/home.h"
 
 // The server that Codex starts for its terminals ("app-server daemon"). It goes on running when the
-// terminals are closed. It knows the provider and the key only as they were when it was started, or
-// when it opened a thread.
+// terminals are closed. It reads the provider and the API key only when it starts or opens a
+// thread, so it doesn't notice when Korvel changes them.
 namespace desktop_lib::commands::codex_migrate {
 
 using codex::Path;
@@ -25,7 +25,8 @@ std::optional<TerminalServer> terminal_server(const Path& codex_home);
 // them. Blocks for a moment. Throws if Codex can't be started.
 void restart(const Path& codex_home, const TerminalServer& server);
 
-// Restarts the server as soon as its commands have ended, even if this program has ended by then.
+// Restarts the server as soon as the commands that it runs have ended, even if Korvel has ended by
+// then.
 void restart_later(const Path& codex_home, const TerminalServer& server);
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -79,8 +79,9 @@ Models current_models(const Path& codex_home) {
         options = zelvo_models::model_options(codex::resolve_catalog_source_bin(), codex_home);
         config = files::read_if_exists(codex_home / "config.toml").value_or("");
     } catch (const Failure&) {
-        // Go on with what could be read. Without Codex's list, all threads keep their models.
-        // Without its configuration, we don't know which model the user has chosen.
+        // Go on with what could be read. Without Codex's list of models, all threads keep their
+        // models. Without Codex's configuration, use the default model where a thread needs another
+        // one.
     }
     Models models;
     for (const auto& option : options) models.offered.push_back(option.id);
@@ -146,8 +147,9 @@ Path back_up(const Path& codex_home, const Path& database, const MoveOptions& op
 
 // ---- The rollout file of a thread
 
-// The first record of a thread's rollout file. It has to name the new provider too, because Codex
-// restores its database from it.
+// The first record of a thread's rollout file, which names the thread's provider. When a thread
+// moves to another provider, this record must change, too, because Codex may restore its database
+// from the rollout files.
 class FirstRecord {
  public:
     explicit FirstRecord(const files::Reader& file) {
@@ -235,8 +237,8 @@ enum class Outcome { possible, waits, impossible };
 Outcome change_provider(const Path& codex_home, const Move& move, Attempt attempt) {
     if (move.keeps_file) return Outcome::possible;
     const Path rollout = move.thread.rollout_path;
-    // If a compressed file is damaged, leave the thread where it is, because Codex can't open it
-    // either.
+    // If a compressed rollout file is damaged, don't move its thread, because Codex can't open the
+    // thread anyway.
     if (attempt == Attempt::change && !codex_rollout::unpack(rollout)) return Outcome::impossible;
     if (!files::is_file(rollout)) return Outcome::possible;
     if (access(rollout.c_str(), R_OK | W_OK) != 0) return Outcome::impossible;
@@ -302,8 +304,8 @@ std::size_t remove_impossible(const Path& codex_home, std::vector<Move>& moves) 
     return waiting;
 }
 
-// Changes the files before the database: if this is interrupted, Codex corrects its database from
-// them.
+// Changes the rollout files before the database. If that is interrupted, Codex corrects its
+// database from the rollout files.
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const MoveOptions& options) {
     Moved moved;

@@ -47,17 +47,18 @@ struct Models {
 
     std::optional<std::string> instead_of(const std::optional<std::string>& model) const;
 };
-// Gets the list from Codex. Never throws.
+// Gets the list of models from Codex. Never throws.
 Models current_models(const Path& codex_home);
 
-// Removes the moves that can't be made now, and returns how many of them have to wait until Codex
-// closes the thread. The other removed ones can never be made, because the thread's file can't be
-// written; Codex can't open such a thread either. Also sets `is_open` of each move. Blocks.
+// Removes the moves that can't be made now. Returns how many of these have to wait until Codex
+// closes the thread. The others can never be made, because the thread's file can't be written. Also
+// sets `is_open` of each move. Blocks.
 std::size_t remove_impossible(const Path& codex_home, std::vector<Move>& moves);
 
 // Logs a problem only the first time, because what fails is tried again every second.
 void log_once(const std::string& problem);
-// Call this when the service is switched on or off. After that, each problem is logged once again.
+// Call this when Korvel's service is switched on or off. After that, `log_once` logs each problem
+// once again.
 void forget_problems();
 // Returns the failure's text without the path that the standard library adds.
 std::string reason_of(const std::exception& failure);

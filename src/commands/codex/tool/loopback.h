@@ -20,8 +20,8 @@ std::map<std::string, std::optional<std::string>> loopback_variables();
 // its environment may differ from ours.
 extern const std::string_view loopback_script;
 
-// The correction for a Codex that sends requests for Korvel's port to a proxy: the user has to add
-// this line to this file.
+// What the user has to do if Codex sends requests for Korvel's port to a proxy: add `line` to
+// `file`.
 struct CodexDetour {
     std::string file, line;
 
@@ -30,8 +30,8 @@ struct CodexDetour {
         json::required("line", &CodexDetour::line),
     };
 };
-// Returns a correction if some Codex sends requests for Korvel's port to a proxy. Also a command
-// for pages.
+// Looks for a Codex that sends requests for Korvel's port to a proxy. Returns how the user can
+// correct that, or nothing if there is no such Codex.
 std::optional<CodexDetour> codex_detour();
 
 }  // namespace desktop_lib::commands::codex

@@ -37,9 +37,9 @@ path native_executable(const path& candidate) {
         if (auto program = program_of_package(file)) return *program;
         throw Failure(paths::text_of(file));
     }
-    // Start any other script directly: it may be the user's own way to start Codex. If a link has
-    // another name than its target, start the link, because version managers look at the name by
-    // which they are started.
+    // Start any other program as it is, because it may be the user's own script that starts Codex.
+    // If `candidate` is a link and its target has another name, start the link. Version managers
+    // need that, because they look at the name by which they are started.
     return file.filename() == candidate.filename() ? file : candidate;
 }
 

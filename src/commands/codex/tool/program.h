@@ -16,9 +16,9 @@ constexpr std::chrono::seconds time_to_answer{60};
 // started, but not a script that starts it. Throws a Failure with a message for the user. Blocks.
 std::filesystem::path resolve_catalog_source_bin();
 
-// Returns what to run to start the tool. Usually that is the tool itself. If it is a script and we
-// can't find Node.js, which version managers add only to the PATH of shells, returns the program
-// that the script would start. Blocks.
+// Returns what to run to start Codex's command-line tool. Usually that is `tool` itself. If `tool`
+// is npm's script, which needs Node.js, but Korvel can't find Node.js, returns the program that the
+// script would start. Blocks.
 std::filesystem::path startable(const std::filesystem::path& tool);
 
 // Returns the version that a program prints, if any. Runs the program only if it has changed since

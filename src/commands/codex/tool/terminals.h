@@ -22,10 +22,11 @@ struct TerminalApp {
     };
 };
 
-// Returns the terminals on this computer in which Codex can run. Visual Studio Code counts, too.
+// Returns the terminals on this computer in which Codex can run, including Visual Studio Code.
 std::vector<TerminalApp> list_terminal_apps();
 
-// Opens Codex in this terminal and folder. Throws a Failure with a code that the page knows.
+// Opens Codex in this terminal and folder. Throws a Failure with a code, such as
+// "terminal_missing", for which the page shows a message.
 void open_codex_cli(App& app, const std::string& terminal, const std::string& directory);
 
 // Continues a thread in the terminal that the user wants, or in another one if that isn't

@@ -96,7 +96,7 @@ struct Request {
     };
 };
 
-// Deletes requests that remain if this program has ended while the editor was opening.
+// Deletes old request files. They remain if Korvel has ended while it waited for the editor.
 void remove_old_requests(const files::Path& folder) {
     for (const auto& file : files::entries(folder)) {
         const auto info = files::info(file, files::Links::refuse);
@@ -105,8 +105,8 @@ void remove_old_requests(const files::Path& folder) {
     }
 }
 
-// A request to the extension. Its file exists only while we wait, so that the extension doesn't
-// open Codex later.
+// A request to Korvel's extension for Visual Studio Code. The file with the request exists only
+// while we wait for the answer, so that the extension doesn't open Codex later.
 class PendingRequest {
  public:
     PendingRequest(const files::Path& folder, const Request& request)
@@ -121,13 +121,14 @@ class PendingRequest {
             try {
                 files::remove_file(file(ending));
             } catch (const SystemFailure&) {
-                // Ignore the error: the extension ignores old requests, and our next request
-                // deletes them.
+                // Ignore the error. A file that stays does no harm, because the editor's extension
+                // ignores old requests, and a later request deletes the file.
             }
         }
     }
 
-    // Returns the extension's answer, or nothing if it isn't complete yet.
+    // Returns the answer of Korvel's extension for Visual Studio Code, or nothing if the answer
+    // isn't complete yet.
     std::optional<std::string> answer() const {
         try {
             const auto text = files::read_if_exists(file(".result"), 1024);

@@ -9,7 +9,7 @@ namespace desktop_lib::commands::custom_relay {
 
 namespace {
 
-// Returns a service with its key. No other command sends a key to the page.
+// Returns a relay service with its API key. No other command sends such a key to the page.
 Task<CustomRelayService> read_secret(App& app, std::string owner_user_id, std::string id) {
     const auto owner = checked_owner(owner_user_id);
     auto service = co_await blocking([&] { return find_service(app, owner, id); });

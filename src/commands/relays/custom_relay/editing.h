@@ -4,7 +4,7 @@
 
 namespace desktop_lib::commands::custom_relay {
 
-// One service as the user typed it.
+// A relay service as the user has entered it.
 struct SaveCustomRelayConfig {
     std::optional<std::string> id;  // Absent: a new service.
     std::string name;
@@ -31,8 +31,8 @@ struct ReorderCustomRelay {
     };
 };
 
-// Checks the service and puts it into the store. Returns the service's id. The caller writes the
-// store to its file, or drops it if this throws a Failure.
+// Checks a relay service, and adds it to `store` or changes it there. Returns the service's id. The
+// caller has to write the store to its file.
 std::string apply_save(CustomRelayStore& store, const std::string& owner,
                        const SaveCustomRelayConfig& config);
 

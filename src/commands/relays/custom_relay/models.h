@@ -5,7 +5,7 @@
 
 namespace desktop_lib::commands::custom_relay {
 
-// A service that the user has typed in, but not saved yet.
+// A relay service that the user has entered, but not saved yet.
 struct ModelListDraft {
     std::string base_url;
     std::string api_key;

@@ -5,7 +5,7 @@
 
 namespace desktop_lib::commands::custom_relay {
 
-// The result of sending a small request to a saved service.
+// The result of testing a relay service with a small request.
 struct CustomRelayTestReport {
     bool ok = false;
     std::optional<std::uint16_t> status;
@@ -32,8 +32,8 @@ struct CustomRelayTestReport {
     };
 };
 
-// Tests a service: asks a text model for a short reply, or an image model for a picture. Without
-// `model`, tests the one that Codex uses.
+// Tests a relay service: asks a text model for a short reply, or an image model for a picture.
+// Without `model`, tests the model that Codex uses.
 Task<CustomRelayTestReport> test_service(App& app, std::string owner_user_id, std::string id,
                                          std::optional<std::string> model);
 

@@ -31,8 +31,9 @@ bool is_store(const std::string& text) {
 Store read_store(const std::filesystem::path& path) {
     std::optional<std::string> text;
     try {
-        // The program may have ended after it had written new tokens into another file, but before
-        // that file replaced this one. Replace it now, because the old tokens are void.
+        // Korvel may have ended after writing new tokens into a temporary file, but before that
+        // file replaced the accounts file. Replace the accounts file now, because the old tokens
+        // are void.
         files::finish_replacement(path, is_store);
         text = files::read_if_exists(path);
     } catch (const Failure&) {
@@ -50,8 +51,9 @@ bool has_valid_token(const Account& account) {
     return account.expires_at > now() + renew_before_s;
 }
 
-// Returns whether renewing is paused after a failure. A pause that ends far in the future was set
-// while the clock was wrong, and doesn't count.
+// Returns whether the account's tokens can't be renewed yet, because the last attempt has just
+// failed. Ignores a pause that ends far in the future, because it was set while the clock was
+// wrong.
 bool is_paused(const Account& account) {
     const auto left = account.refresh_blocked_until - now();
     return left > 0 && left <= pause_after_failure_s;
@@ -194,12 +196,12 @@ Task<Account> Manager::usable_account(OwnedBinding binding,
     if (account.reauth) throw Failure(sign_in_again);
     if (is_good(account) && has_valid_token(account)) co_return account;
     if (is_paused(account)) throw Failure(not_now);
-    // Renew the tokens even if the caller is stopped meanwhile: the service may already have
-    // replaced the refresh token, so its response must not be lost.
+    // Finish renewing the tokens even if the caller is stopped meanwhile. The account service may
+    // already have replaced the refresh token, so its response must not be lost.
     co_return co_await to_the_end(renew(account, std::move(turn)));
 }
 
-// Counts a renewal as in progress while this object exists.
+// Exists while an account's tokens are being renewed, so that `finish` can wait for the new ones.
 class Manager::Renewal {
  public:
     explicit Renewal(Manager& manager) : manager_(manager) {
@@ -222,7 +224,7 @@ void Manager::finish(std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     finishing_ = true;
     renewed_.wait_for(lock, patience, [this] { return renewing_ == 0; });
-    // Try again to save what could not be saved before.
+    // Try again to save changes that could not be saved before.
     save_if_changed();
 }
 
@@ -303,10 +305,11 @@ void Manager::confirm_reset(const std::string& account_id, const std::string& id
 
 namespace {
 
-// Removes accounts that no service uses, or creates services for them if the list of services was
-// lost.
+// Removes accounts that no relay service uses. If the list of relay services was lost, adds a relay
+// service for each account instead.
 void match_services(App& app, Manager& manager) {
-    // Lock the services, so that nobody can sign in between these two steps.
+    // Lock the list of relay services. Otherwise, a sign-in could add an account after the list was
+    // read, and the account would be removed again.
     const std::scoped_lock lock(custom_relay::mutation_lock());
     std::optional<std::vector<OwnedBinding>> bindings;
     try {

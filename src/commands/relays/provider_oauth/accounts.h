@@ -15,8 +15,8 @@ inline constexpr auto sign_in_again = "账号授权已失效，请在 Pivra 中�
 inline constexpr auto another_account = "登录账号或工作区与原账号不一致，请添加为新的供应商。";
 inline constexpr auto not_supported = "此账号登录方式已停止支持，当前仅支持 ChatGPT。";
 
-// Thrown if the server couldn't be reached. Nothing has happened there, so a later attempt may
-// succeed.
+// Thrown if a request couldn't reach the account service or ChatGPT. The request had no effect
+// there, so it can be sent again.
 class Unreachable : public Failure {
     using Failure::Failure;
 };
@@ -31,7 +31,8 @@ struct Account {
     std::string label;
     std::string access_token;
     std::string refresh_token;
-    // The next two members are for providers that can't be used.
+    // The next two members belong to GitHub accounts, which only earlier versions of Korvel could
+    // use.
     std::string github_token;
     std::int64_t github_expires_at = 0;
     std::int64_t expires_at = 0;
@@ -63,8 +64,9 @@ struct Account {
     OwnedBinding binding() const { return {owner, {provider, id}}; }
 };
 
-// A reset credit that we are spending to restore an account's usage. It is saved before the request
-// is sent, so that a retry uses the same id and can't spend a second credit.
+// ChatGPT gives users credits, each of which can reset an account's usage limits once. This is a
+// credit that is being spent. It is saved before the request is sent, so that a retry uses the same
+// id and can't spend a second credit.
 struct PendingReset {
     std::string id;
     bool applied = false;  // The service has confirmed that the credit is spent.
@@ -106,13 +108,13 @@ class Manager {
     // Adds the account, or replaces the one with the same owner and id.
     void put(const Account& account);
     void remove(const std::string& owner, const std::string& account_id);
-    // Removes all accounts that no service uses.
+    // Removes all accounts that no relay service uses. `bindings` names the accounts in use.
     void retain_bindings(const std::vector<OwnedBinding>& bindings);
 
     // Returns the account with a token that is valid for a while. Renews the tokens if necessary,
     // but only once for all tasks that wait for them.
     Task<Account> valid_account(OwnedBinding binding);
-    // Like `valid_account`, but doesn't return the token that the service has refused.
+    // Like `valid_account`, but never returns `refused_token`, which ChatGPT has refused.
     Task<Account> valid_account_after_rejection(OwnedBinding binding, std::string refused_token);
     // Like `valid_account`, but always renews the tokens.
     Task<Account> renewed_account(OwnedBinding binding);
@@ -121,12 +123,13 @@ class Manager {
     // as long as `patience`: their new tokens must be saved, because the old ones are void.
     void finish(std::chrono::milliseconds patience);
 
-    // Throws a Failure if the account's tokens have changed since this generation.
+    // Throws a Failure if the account's tokens have changed, so that `generation` is out of date.
     void check_generation(const OwnedBinding& binding, std::uint64_t generation);
 
     std::optional<PendingReset> pending_reset(const std::string& account_id);
-    // Saves that this credit is being spent. Once this returns, the file has reached the disk.
-    // Throws a Failure if the account's tokens have changed since this generation.
+    // Saves that the credit with this id is being spent to reset the account's usage limits. When
+    // this returns, the file has reached the disk. Throws a Failure if the account's tokens have
+    // changed, so that `generation` is out of date.
     void begin_reset(const OwnedBinding& binding, std::uint64_t generation, const std::string& id);
     void confirm_reset(const std::string& account_id, const std::string& id);
 
@@ -134,7 +137,8 @@ class Manager {
     class Renewal;
     Task<Account> usable_account(OwnedBinding binding, std::function<bool(const Account&)> is_good);
     Task<Account> renew(Account account, TaskMutex::Held turn);
-    // The next version of the file, for which enough space is already reserved on the disk.
+    // The next version of the accounts file, for which enough space is already reserved on the
+    // disk.
     using NextFile = std::unique_ptr<files::Replacement>;
     NextFile reserve_file();
     Account commit_refresh(const Account& before, const Account& after, NextFile next_file);

@@ -161,7 +161,8 @@ TEST_CASE("a renewal that failed while the clock was ahead is tried again when i
     const auto renew = [&] {
         return accounts.outcome(accounts.manager->renewed_account(accounts.ann));
     };
-    // With a wrong clock, no certificate is valid, so the renewal fails.
+    // With a wrong clock, no certificate is valid, so the renewal fails. When the clock is right
+    // again, the next renewal must not be delayed.
     accounts.service = [](Account&) -> Task<void> { co_return throw Failure("busy"); };
     accounts.clock.advance(24h);
     CHECK(renew() == "busy");

@@ -17,8 +17,8 @@ struct Reply {
 };
 
 Task<std::unique_ptr<http::Stream>> send(http::Request request);
-// Throws a Failure if the body is larger than 2,000,000 bytes or isn't JSON. With an error status,
-// anything but JSON counts as null.
+// Reads the response's body as JSON. Throws a Failure if the body is larger than 2,000,000 bytes,
+// or if a successful response isn't JSON. If an error response isn't JSON, its value is null.
 Task<Reply> read_json(http::Stream& response);
 Task<Reply> request_json(http::Request request);
 

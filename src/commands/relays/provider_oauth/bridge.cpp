@@ -15,9 +15,9 @@ constexpr std::size_t most_bytes = 64 << 20;
 
 constexpr auto unknown_path = "该账号连接暂不支持此功能。";
 
-// A server for programs on this computer. It lets them use a ChatGPT account as if it were a
-// service with a key. Each account has its own key, here called token. The server runs from its
-// first use until the process ends.
+// A server through which programs on this computer can use a ChatGPT account like any service with
+// an address and an API key. Each account has its own key for this server, here called token. The
+// server runs from its first use until the process ends.
 class Bridge {
  public:
     explicit Bridge(Manager& manager)
@@ -27,7 +27,8 @@ class Bridge {
 
     std::string address() const { return fmt::format("http://127.0.0.1:{}/v1", server_.port()); }
 
-    // Returns the account's token. All services that use the account have the same one.
+    // Returns the token with which programs can use the account through this server. The first call
+    // for an account creates its token.
     std::string token_for(const OwnedBinding& binding) {
         return tokens_.with([&](Tokens& tokens) {
             std::erase_if(tokens, [&](const auto& entry) { return !exists(entry.second); });
@@ -103,8 +104,8 @@ class Bridge {
             failed = failure.message();
         }
         if (failed == sign_in_again) co_return co_await refuse(exchange, 401, failed);
-        // ChatGPT may have carried out the request nevertheless. "unknown" keeps the proxy from
-        // sending it to another service.
+        // ChatGPT may have carried out the request in spite of the error. The value "unknown" keeps
+        // Korvel's proxy from sending the request to another service as well.
         co_await refuse(exchange, 502, failed, {{"x-korvel-provider-outcome", "unknown"}});
     }
 

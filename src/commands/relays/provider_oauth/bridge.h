@@ -5,8 +5,9 @@
 
 namespace desktop_lib::commands::provider_oauth {
 
-// Returns the service with the address and key to use. If it uses an account, these lead to a
-// server in this program, which forwards requests to ChatGPT.
+// Returns the relay service with the address and the API key for requests to it. If the service
+// uses a ChatGPT account, these are the address and a key of a server in this program, which
+// forwards the requests to ChatGPT.
 Task<custom_relay::CustomRelayService> resolve_service(App& app, std::string owner,
                                                        custom_relay::CustomRelayService service);
 

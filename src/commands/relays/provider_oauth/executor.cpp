@@ -52,8 +52,8 @@ Task<std::unique_ptr<http::Stream>> send(const Account& account, const PreparedR
     }
 }
 
-// Returns the backend's response. If the backend refuses the account's token, tries again with a
-// new one.
+// Returns the response of ChatGPT's backend. If the backend refuses the account's token, tries
+// again with a new one.
 Task<std::unique_ptr<http::Stream>> send_with_valid_token(Manager& manager,
                                                           const OwnedBinding& binding,
                                                           const PreparedRequest& request) {
@@ -77,7 +77,8 @@ Task<std::unique_ptr<http::Stream>> send_when_reachable(Manager& manager,
     }
 }
 
-// A response of the backend. `is_event_stream` reads its beginning in advance.
+// A response of ChatGPT's backend. `is_event_stream` has to read the beginning of the response,
+// which `read` then returns first.
 class Upstream {
  public:
     explicit Upstream(std::unique_ptr<http::Stream> response) : response_(std::move(response)) {}

@@ -25,7 +25,7 @@ struct OAuthStatus {
     };
 };
 
-// Returns the account that a service uses.
+// Returns the account that a relay service uses.
 Task<OwnedBinding> binding_of(App& app, std::string owner_user_id, std::string service_id) {
     const auto owner = custom_relay::checked_owner(owner_user_id);
     const auto service =
@@ -52,7 +52,8 @@ Task<quota::Snapshot> read_quota(App& app, std::string owner_user_id, std::strin
 Task<quota::ResetResult> reset_quota(App& app, std::string owner_user_id, std::string service_id,
                                      std::string request_id, std::string confirmation) {
     const auto binding = co_await binding_of(app, owner_user_id, service_id);
-    // The page sends this text once the user has agreed to spend a credit.
+    // The page sends this text once the user has agreed to spend a credit, which resets the usage
+    // limits of the ChatGPT account.
     if (confirmation != "SPEND_ONE_RATE_LIMIT_CREDIT" || !crypto::parse_uuid(request_id)) {
         throw Failure("请核对账号和恢复次数后再确认。");
     }

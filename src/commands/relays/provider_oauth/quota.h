@@ -83,7 +83,8 @@ ResetCredits parse_resets(const json::Value& response, std::int64_t now);
 // Returns the account's usage. The result is reused for half a minute, unless `force` is set.
 Task<Snapshot> load(Manager& manager, OwnedBinding binding, bool force);
 
-// Spends one credit. Calling this again with the same id never spends a second one.
+// Spends one of the account's credits to reset its usage limits. Calling this again with the same
+// `request_id` never spends a second credit.
 Task<ResetResult> reset(Manager& manager, OwnedBinding binding, std::string request_id);
 
 }  // namespace desktop_lib::commands::provider_oauth::quota

@@ -9,7 +9,8 @@ namespace desktop_lib::commands::provider_oauth {
 
 enum class Endpoint { models, responses, compact, image_generations, image_edits, search };
 
-// Returns the endpoint for a path such as "/v1/responses", or nothing if accounts don't support it.
+// Returns the endpoint for a path such as "/v1/responses", or nothing if it can't be used with a
+// ChatGPT account.
 std::optional<Endpoint> endpoint_of(std::string_view method, std::string_view path);
 std::string_view path_of(Endpoint endpoint);
 bool makes_images(Endpoint endpoint);

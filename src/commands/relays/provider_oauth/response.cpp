@@ -81,7 +81,8 @@ ErrorDetails upstream_error_details(const Value& response, int status) {
     const auto& error = first_present(told, response);
     auto details = usual_details(status);
 
-    // Use "type" as the code only inside of an error, because an event has a type, too.
+    // If an error has no "code", use its "type" instead. But if the response has no separate error
+    // object, "type" is that of the whole event, so don't use it.
     const auto& code = error["code"].string() || told.is_null() ? error["code"] : error["type"];
     if (is_name(code.text(), "-._") && safe_error_text(code)) details.code = *code.string();
     if (auto text = safe_error_text(error)) {

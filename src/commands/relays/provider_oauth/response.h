@@ -14,8 +14,8 @@ using namespace korvel;
 struct ErrorDetails {
     std::string code, message;
 };
-// Reads the error in an event or a response. Parts that are missing or may not be shown are
-// replaced by general ones for the status.
+// Reads the error in an event or a response. If the code or the message is missing or may not be
+// shown, uses a general one that fits the HTTP status.
 ErrorDetails upstream_error_details(const json::Value& response, int status);
 bool has_json_error(const json::Value& response);
 // Returns {"error": {…}}.

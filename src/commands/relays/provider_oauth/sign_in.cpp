@@ -85,12 +85,14 @@ Task<DeviceCode> request_device_code() {
         .interval = std::clamp<std::int64_t>(auth::number(response, "interval", 5), 1, 60)};
 }
 
-// A code that the account service issues once the user has agreed. It can be exchanged for tokens.
+// A code that the account service issues once the user has confirmed the sign-in. It can be
+// exchanged for tokens.
 struct Grant {
     std::string code, verifier;
 };
 
-// Asks the account service for the code. Returns nothing if the user has not decided yet.
+// Asks the account service for the code that can be exchanged for tokens. Returns nothing if the
+// user hasn't confirmed the sign-in yet.
 Task<std::optional<Grant>> ask_for_grant(SignIn& sign_in) {
     const auto response = co_await auth::send(auth::post_json(
         deployment::outside(account_service("/api/accounts/deviceauth/token")),

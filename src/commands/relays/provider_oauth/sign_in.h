@@ -43,7 +43,8 @@ struct LoginPoll {
     };
 };
 
-// Starts a sign-in for a new service with this name, or for the existing service with this id.
+// Starts a sign-in to ChatGPT for a new relay service with this name, or for the existing relay
+// service with this id.
 Task<LoginStart> start_sign_in(App& app, std::string owner_user_id, Provider provider,
                                std::string name, std::optional<std::string> service_id);
 // Asks the account service whether the user has agreed. If so, stores the account, and creates or
@@ -52,8 +53,8 @@ Task<LoginPoll> poll_sign_in(App& app, std::string owner_user_id, std::string lo
 // Cancels a sign-in at any time. If a poll is in progress, it fails.
 void cancel_sign_in(const std::string& owner_user_id, const std::string& login_id);
 
-// Creates a service for each account after the list of services was lost. Otherwise, the user would
-// still be signed in without seeing it, and couldn't sign out. The caller holds
+// Creates a relay service for each account after the list of relay services was lost. Otherwise,
+// the user would still be signed in without seeing it, and couldn't sign out. The caller holds
 // `custom_relay::mutation_lock`.
 void restore_services(App& app, const std::vector<Account>& accounts);
 

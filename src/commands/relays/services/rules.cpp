@@ -125,7 +125,7 @@ void check_service_limit(const CustomRelayAccount& account) {
 
 std::string slug_key_from(std::string_view name, const std::vector<CustomRelayService>& others) {
     const auto is_free = [&](const std::string& key) {
-        // "korvel" refers to Korvel's own service.
+        // The key "korvel" is reserved for Korvel's own service.
         return key != "korvel" && std::ranges::none_of(others, [&](const auto& service) {
                    return relay_key_of(service) == key;
                });

@@ -10,7 +10,8 @@ namespace desktop_lib::commands::custom_relay {
 
 // Returns the name without invisible characters and with single blanks between words.
 std::string validate_name(std::string_view name);
-// Removes characters that aren't allowed from a name of another program. May return an empty text.
+// Removes characters that aren't allowed from a name that comes from another program. May return an
+// empty text.
 std::string sanitize_name_for_import(std::string_view name);
 
 // Returns whether a service other than `except_id` has this name, regardless of case. Korvel's own
@@ -26,8 +27,8 @@ std::optional<std::string> dedupe_name_for(const CustomRelayStore& store, const 
 // Throws a Failure if the user already has as many services as are allowed.
 void check_service_limit(const CustomRelayAccount& account);
 
-// Returns a key by which model names will refer to a new service. It is made from the service's
-// name and differs from all others.
+// Returns a key for a new relay service, made from the service's name and different from all other
+// keys. Model names contain it, such as "work" in "work--gpt-5".
 std::string slug_key_from(std::string_view name, const std::vector<CustomRelayService>& others);
 
 // ---- Keys and addresses

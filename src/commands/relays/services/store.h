@@ -46,8 +46,8 @@ struct CustomRelayAccount {
 struct CustomRelayStore {
     std::uint8_t version = 3;
     std::vector<CustomRelayAccount> accounts;  // The one with the oldest change comes first.
-    // True if this store replaces one that was lost. The accounts that its services used may still
-    // be needed.
+    // True if the file with the relay services was lost and this store replaces it. Then don't
+    // delete any signed-in accounts, because the lost services may have used them.
     std::optional<bool> replaces_lost_store;
 
     static constexpr auto fields = std::tuple{
@@ -58,10 +58,11 @@ struct CustomRelayStore {
 
     // Returns the user's services, or null if none were ever stored.
     const CustomRelayAccount* bucket(const std::string& owner) const;
-    // Returns the user's services for a change. Moves them to the end of `accounts`, or creates
-    // them there, which may remove the oldest entry.
+    // Returns the user's services, so that they can be changed, and moves them to the end of
+    // `accounts`. If the user has none yet, creates an entry for them, which may remove the entry
+    // with the oldest change.
     CustomRelayAccount& bucket_for_write(const std::string& owner);
-    // Removes entries without an owner, and limits each `korvel_position` to the number of
+    // Removes services that belong to no user, and limits each `korvel_position` to the number of
     // services.
     void normalize();
 };
@@ -112,8 +113,9 @@ CustomRelaySummary summary_of(const CustomRelayStore& store, const std::string& 
 
 // ---- The file
 
-// Keep this locked from before you read the file until the change is written. Lock it before any
-// lock of the account manager.
+// To change "custom-relay.json", lock this before reading the file and keep it locked until the
+// change is written. If you also need a lock of the manager of signed-in accounts, take it after
+// this one.
 std::mutex& mutation_lock();
 
 // Returns the path of "custom-relay.json". Creates its folder.

@@ -14,7 +14,7 @@ namespace desktop_lib::commands::codex_cleanup {
 
 namespace {
 
-// Codex usually takes half a second. If it hangs, it is ended after this time.
+// Codex usually deletes a thread in half a second. If it hangs, it is ended after this time.
 constexpr std::chrono::minutes time_limit{2};
 
 std::atomic<bool> CANCEL = false;
