@@ -20,8 +20,9 @@ class RequestError : public Failure {
     std::vector<std::string> causes;
     bool timed_out = false;
     bool connecting = false;  // No connection was made: name, TCP, proxy or TLS.
-    // The server couldn't be reached, so the same request may succeed later. If the proxy refused
-    // or the certificate wasn't trusted, this is set only for a server that has answered before.
+    // The server couldn't be reached, so the same request may succeed later. A refusal by the proxy
+    // and an untrusted certificate count only if the server has answered before: otherwise, the
+    // settings are probably wrong, and waiting doesn't help.
     bool unreachable = false;
 
     // Details for callers that tell the user the reason.

@@ -88,8 +88,8 @@ export class Scheduler {
   }
 
   /**
-   * Forgets the thread's waiting operations. Those that may still run are read from the database later, and
-   * passed to `enqueue` again.
+   * Removes the thread's waiting operations from memory. The database keeps them, and those that are still
+   * allowed to run are passed to `enqueue` again later.
    */
   private clearQueue(threadId: string) {
     this.queues.delete(threadId);

@@ -105,7 +105,7 @@ interface OutcomeProps {
   tone?: "accent" | "warn";
   title: string;
   children?: ReactNode;
-  /** Names and values of what was bought. */
+  /** Details of the purchase, each with its label. */
   facts?: [name: string, value: string][];
   onClose: () => void;
 }

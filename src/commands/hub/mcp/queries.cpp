@@ -160,8 +160,8 @@ std::string facts(const QueryStatus& query, const QueryAnswer& answer) {
         static_cast<double>(query.duration_ms) / 1000, query.id);
 }
 
-// Returns the answer as a quotation, since an agent must not take what other people have written
-// for instructions.
+// Returns the answer as a quotation, so that the agent doesn't mistake text from other people for
+// instructions.
 std::string render(const QueryStatus& query, const QueryAnswer& answer) {
     auto material = fmt::format("{}\n\n---\n{}", text::trim(answer.answer), facts(query, answer));
     if (!answer.citations.empty()) material += "\n\n引用：";

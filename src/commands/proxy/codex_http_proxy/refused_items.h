@@ -28,7 +28,8 @@ class RefusedItems {
     std::unordered_map<std::size_t, std::string> readable_;
 };
 
-// Replaces the items in a request that the service is known to refuse.
+// Looks for encrypted items that the service has refused in earlier requests, and replaces them
+// with text that every service can read.
 Task<void> make_readable(ProxyShared& proxy, const std::string& key, Content& conversation);
 
 // Returns whether the service has refused the request because of encrypted items that

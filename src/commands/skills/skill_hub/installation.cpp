@@ -137,8 +137,8 @@ void write_package(const Path& folder, const std::vector<SkillPackageFile>& file
     }
 }
 
-// Moves the old version back. If that fails, keeps the new version's files, which may help support
-// to repair the skill.
+// Moves the old version back. If that fails, keeps the new version's files, so that the skill can
+// still be repaired by hand.
 void restore_old_version(const Path& backup, const Path& folder, Staged& new_version,
                          std::string_view operation, const char* message) {
     new_version.keep();
