@@ -349,6 +349,16 @@ class Turns(StoreTest):
             "operationId": "gone", "deliveryState": "queued", "effectState": "none", "state": "queued"}),
             "operation 不存在或读取失败：no such row")
 
+        # A file from another version may contain a state that this one doesn't know.
+        with contextlib.closing(sqlite3.connect(self.file, isolation_level=None)) as database:
+            database.execute("PRAGMA ignore_check_constraints = ON")
+            database.execute("UPDATE zelvo_operations SET delivery_state = 'lost'")
+        known = self.call("find_operation_by_client", deviceId="phone", clientOperationId="c1")
+        self.assertEqual(known["deliveryState"], "lost")
+        self.assertEqual(self.refusal("transition_operation", input={
+            "operationId": operation, "deliveryState": "delivered", "effectState": "confirmed", "state": "succeeded"}),
+            "delivery" + back)
+
     def test_an_operation_contains_everything_that_its_turn_needs(self):
         self.accept("c1", model=" m ", effort=" ", artifactIds=["a", ""], codexThreadId="codex-1")
         (operation,) = self.call("dispatchable_operations")

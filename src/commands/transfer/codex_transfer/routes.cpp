@@ -200,21 +200,21 @@ std::optional<int> refusal(const Exchange& exchange, const LanServerState& state
 }  // namespace
 
 http::Handler lan_routes(LanServerState& state) {
-    using Operation = Task<void> (*)(Exchange&, LanServerState&, std::string);
+    using RequestHandler = Task<void> (*)(Exchange&, LanServerState&, std::string);
     http::Router router;
     const auto add = [&](std::string method, const std::string& path, Open open,
-                         Operation operation) {
+                         RequestHandler handler) {
         router.add(
             std::move(method), "/v1/chat-transfer/" + path,
-            [&state, open, operation](Exchange& exchange,
-                                      const http::Router::Parameters& parameters) -> Task<void> {
+            [&state, open, handler](Exchange& exchange,
+                                    const http::Router::Parameters& parameters) -> Task<void> {
                 const Request request(state.running_requests);
                 const auto id = parameters.empty() ? "" : percent_decoded(parameters[0]);
                 if (!text::is_valid_utf8(id)) co_return co_await exchange.respond(400);
                 if (const auto status = refusal(exchange, state, open)) {
                     co_return co_await refuse(exchange, *status);
                 }
-                co_await operation(exchange, state, id);
+                co_await handler(exchange, state, id);
             });
     };
     add("GET", "manifest", Open::until_completed, send_manifest);

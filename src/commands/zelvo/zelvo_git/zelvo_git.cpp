@@ -102,8 +102,8 @@ GitState show_or_change(App& app, const GitInput& input) {
 
 // Runs one call at a time, so that no branch changes while another call reads the state.
 GitState zelvo_git(App& app, const GitInput& input) {
-    static Guarded<std::monostate> operations({}, "git_busy");
-    return operations.with([&](auto&) { return show_or_change(app, input); });
+    static Guarded<std::monostate> lock({}, "git_busy");
+    return lock.with([&](auto&) { return show_or_change(app, input); });
 }
 
 }  // namespace
