@@ -8,7 +8,7 @@ namespace desktop_lib::commands::codex_merge {
 std::optional<std::string> config_written_by(const toml::Document& config,
                                              std::string_view provider_id) {
     const auto& provider = config.root()["model_providers"][provider_id];
-    return provider["http_headers"][writer_header].string();
+    return provider["http_headers"]["x-korvel-client"].string();
 }
 
 bool is_our_model_catalog(std::string_view path) {

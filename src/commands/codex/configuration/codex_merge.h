@@ -25,10 +25,9 @@ constexpr std::array<std::string_view, 4> provider_settings = {
     "model_auto_compact_token_limit",
 };
 
-// Korvel adds this HTTP header to each provider that it writes into Codex's configuration, and
-// later recognizes its own providers by it. The name and the value are the same as in
-// `network_route::client_headers`.
-constexpr auto writer_header = "x-korvel-client", korvel_writer = "desktop";
+// What `config_written_by` returns for a provider that Korvel has written. It is the value of
+// "x-korvel-client" in `network_route::client_headers`.
+constexpr auto korvel_writer = "desktop";
 
 // A setting of the user's that Korvel had to change. The page tells the user about it.
 struct ConfigChange {
@@ -41,8 +40,8 @@ struct ConfigChange {
     };
 };
 
-// Returns which program wrote the provider's table: the value of its `writer_header`, or nothing if
-// the table has no such header.
+// Returns the name of the program that has written the provider, as the provider's HTTP header
+// "x-korvel-client" gives it. Returns nothing if there is no such header.
 std::optional<std::string> config_written_by(const toml::Document& config,
                                              std::string_view provider_id);
 
