@@ -92,7 +92,7 @@ inline constexpr auto deepseek_service = "https://api.deepseek.com";
 bool development();
 
 // Returns KORVEL_DEV_SERVICE: the loopback address of a program that stands in for all outside
-// services. Empty if there is none, and always outside of development mode.
+// services. Empty if there is none. Always empty outside development mode.
 const std::string& stand_in();
 
 // Returns the address to use for an outside service: `address` itself, or the same path and query

@@ -68,7 +68,8 @@ TEST_CASE("other users of this computer are refused, whatever they send" *
         const AsAnotherUser somebody;
         RawClient client(port);
         CHECK(client.send("GET /in HTTP/1.1\r\n\r\n").read_until("\r\n").contains(" 403 "));
-        // The client may be a proxy that another user runs, so the response says how to avoid it.
+        // Another user's proxy may have sent our own user's request. The response then tells our
+        // user how to make programs connect without that proxy.
         if (port == server.port()) CHECK(client.read_all().contains("NO_PROXY=127.0.0.1,"));
     }
     CHECK(asked == 0);

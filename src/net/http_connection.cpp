@@ -46,7 +46,7 @@ class Connection::Arrival : public Wait {
  public:
     explicit Arrival(Connection& connection) : connection_(connection) {}
     void await_resume() const { check_stopped(); }
-    // Leaves the socket's read running, because that also shows when the client leaves.
+    // Doesn't cancel the socket's read, because the read also detects that the client disconnects.
     void cancel() override {
         if (connection_.reader_ != this) return;
         connection_.reader_ = nullptr;

@@ -130,7 +130,8 @@ Task<process::Exit> JsonLines::stop() {
 Task<void> JsonLines::send(json::Value message) {
     auto& state = *state_;
     state.unsent += json::write(message) + "\n";
-    // First send what a stopped task has left over, so that the program never gets half a line.
+    // If an earlier `send` was stopped in the middle of a line, `unsent` begins with the rest of
+    // that line. Send it first, so that the program never gets half a line.
     while (!state.unsent.empty()) {
         error_code error;
         const auto size = state.input.write_some(asio::buffer(state.unsent), error);

@@ -159,8 +159,9 @@ task_detail::Blocking<F> blocking(F work) {
     return task_detail::Blocking<F>(std::move(work));
 }
 
-// A group of tasks that run concurrently on the worker thread of the task that waits for them.
-// Prefer `all_of` and `first_of`, which always wait for all of their tasks.
+// A group of tasks that run concurrently on the worker thread of the parent task. Before the group
+// is destroyed, `finished` must have returned. Prefer `all_of` and `first_of`, which make sure of
+// that.
 class TaskGroup {
  public:
     explicit TaskGroup(TaskContext& parent);

@@ -42,8 +42,8 @@ export function FallbackChannel() {
   const choice = useMutation({
     mutationFn: (accept: boolean) =>
       request<FallbackState>("POST", "/api/gateway/fallback", { body: { accept, epoch } }),
-    // If the user refuses, close the dialog at once. If the account service can't be reached, the dialog
-    // would otherwise cover the banner that offers another way to connect.
+    // If the user declines the fallback channel, close the dialog without waiting for the account service. The
+    // service may be unreachable, and the dialog covers the banner that offers another way to connect.
     onMutate: (accept) => accept || setDismissed(epoch),
     onSuccess: async (next) => {
       // Cancel a query that is still running: its answer may not include this choice.

@@ -39,7 +39,7 @@ async function sendProfile(userId: string) {
   localStorage.setItem(key, JSON.stringify({ payload, at: Date.now() }));
 }
 
-/** Returns undefined if one part of the settings can't be read. The other parts are sent nevertheless. */
+/** Returns undefined if `part` can't be read, so that the profile is sent without it instead of not at all. */
 const optional = <Value>(part: Promise<Value>) => part.catch(() => undefined);
 
 async function readZelvoSettings(userId: string) {

@@ -1,6 +1,6 @@
 import { t } from "../i18n";
 
-/** How an operation has failed: its states in the database, and a sentence for the user. */
+/** The end of an operation that has failed: the states to store in the database, and a sentence for the user. */
 interface Outcome {
   delivery: "accepted" | "delivered" | "indeterminate";
   effect: "none" | "possible" | "confirmed";

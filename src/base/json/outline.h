@@ -72,8 +72,8 @@ class Outline {
     friend class OutlineWriter;
 
     enum class Kind : std::uint8_t { object, array, string, other };
-    // One value. Nodes are in the order of the text. Each member of an object has two: its key,
-    // which is a string, and its value.
+    // One value. Nodes are in the order of the text. Each member of an object has two nodes: its
+    // key, which is a string, and its value.
     struct Node {
         std::uint32_t start, size;
         std::uint32_t next;  // The index of the first node after this value.

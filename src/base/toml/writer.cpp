@@ -60,8 +60,7 @@ void Writer::collect_sections(const Item& item, Path& path, std::vector<Piece>& 
 }
 
 // Sorts the pieces (headers, keys and comments) by their position in the file. A new piece has the
-// same position as the one after which it is written, so pieces with equal positions keep their
-// order.
+// position of the piece after which it is written, so pieces with equal positions keep their order.
 void Writer::sort(std::vector<Piece>& pieces) {
     if (std::ranges::is_sorted(pieces, {}, &Piece::order)) return;
     for (std::size_t i = 0; i < pieces.size(); ++i) pieces[i].rank = i;

@@ -33,8 +33,8 @@ class RouteClient {
   private readonly inTurn = oneByOne();
   private stopListening = () => {};
   /**
-   * Why the page is changing the network route right now, or null if it isn't. The native side may send an
-   * event about the change before it answers the call. The event is then handled with this reason.
+   * Why the page is changing the network route right now, or null if it isn't. The native side reports every
+   * change with an event, which doesn't contain the reason. If the page has caused the change, this is it.
    */
   private committing: string | null = null;
 

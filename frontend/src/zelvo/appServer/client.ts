@@ -136,7 +136,7 @@ export class AppServerClient {
     return () => void known.delete(listener);
   }
 
-  /** Lets `handler` answer the app-server's requests with this method. */
+  /** Makes `handler` answer all requests from the app-server that have this method. */
   handle(method: string, handler: Handler) {
     this.handlers.set(method, handler);
   }

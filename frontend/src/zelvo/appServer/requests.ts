@@ -6,7 +6,7 @@ import { commandLine, commandWords, fileChanges, fileName, folderOf, unveiled } 
 /** Something that Codex may only do with the user's permission. */
 export interface ApprovalRequest {
   kind: "exec" | "patch" | "permission" | "tool-input";
-  /** What the user reads on the phone: all that is about to happen, and where. */
+  /** What the user reads on the phone: everything that Codex is about to do, and in which folder. */
   summary: string;
   command: string[];
   cwd: string | null;

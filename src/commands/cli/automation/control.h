@@ -36,8 +36,8 @@ Guarded<std::shared_ptr<Control>>& running();
 
 inline constexpr Event<OperationLog> log_event{"desktop-cli-log"};
 
-// Logs the new status of an operation that was requested with the command `korvel`: in memory, in
-// today's log file and on the page. Never fails.
+// Logs the new status of an operation that was requested with the command `korvel`. The entry is
+// kept in memory, written to today's log file, and sent to the page. Never fails.
 void record_entry(Control& control, const std::string& id, const std::string& method,
                   const std::string& status, const std::optional<TaskInfo>& task = {},
                   std::optional<std::int32_t> exit_code = {});

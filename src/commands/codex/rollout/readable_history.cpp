@@ -143,8 +143,8 @@ void make_history_readable(const path& rollout, std::string_view provider) {
     // If a crash has cut off the last record, wait until Codex has repaired it.
     if (!items || history.extent != Extent::whole || !ends_with_line(rollout)) return;
 
-    // Give this record the same number as the last one, because Codex may be about to write a
-    // record with the next number.
+    // Give this record the number of the last record, so that forks of the thread, which refer to
+    // records by number, include both or neither. Codex may be about to use the next number itself.
     const auto number = history.number ? fmt::format(R"("ordinal":{},)", *history.number) : "";
     const auto record =
         fmt::format(R"({{"timestamp":{},{}"payload":{{"message":"","replacement_history":{}}}{})",

@@ -179,7 +179,7 @@ class Records {
         return shortened_.text();
     }
 
-    // How much of the file could be read until now.
+    // How much of the file could be read so far.
     Extent extent() const { return buffer_ && !stream_.bad() ? extent_ : Extent::incomplete; }
 
  private:

@@ -30,7 +30,7 @@ std::string seal_summary(const std::string& summary, std::string_view start);
 // damaged or comes from another service.
 std::optional<std::string> sealed_summary(std::string_view text);
 
-// Returns a message that gives the summary to a model.
+// Returns a message that gives the summary of an earlier part of the thread to a model.
 json::Value checkpoint(std::string_view summary);
 json::Value user_message(std::string text);
 

@@ -195,9 +195,9 @@ std::vector<Move> moves_to_user(const Path& codex_home, const Path& database,
                                    !(former_provider == korvel_provider && alias_exists);
         moves.push_back({std::move(thread), former_exists ? *former_provider : active_provider});
     }
-    // If Codex had a thread open when Korvel's service was switched off, it goes on writing the
-    // model that the thread had with Korvel into its database. So a thread that has already moved
-    // may have to get its own model again.
+    // If Codex has a thread open while Korvel's service is switched off, Codex keeps writing the
+    // thread's previous model, which is one of Korvel's, into its database. So correct the model of
+    // threads that have already moved to the user's provider.
     for (auto& thread : threads_elsewhere(database, memory, korvels_name)) {
         const auto& past = memory.threads.at(thread.id);
         const bool has_our_model = past.korvel_model && thread.model == past.korvel_model;

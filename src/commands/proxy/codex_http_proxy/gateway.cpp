@@ -22,7 +22,8 @@ Task<std::optional<json::Value>> fetch_caps(const http::Client& client, std::str
             {.url = fmt::format("{}/api/gateway-caps", gateway_origin(base)), .timeout = 5s});
         if (response.ok()) co_return json::try_parse(response.body);
     } catch (const Failure&) {
-        // Ignore the failure: without an answer, the proxy doesn't use the optional features.
+        // Ignore the failure: without an answer, the proxy uses none of the gateway's optional
+        // features, such as compressed requests.
     }
     co_return std::nullopt;
 }

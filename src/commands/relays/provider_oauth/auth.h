@@ -45,7 +45,7 @@ void apply_tokens(Account& account, const json::Value& response);
 // serves Codex.
 std::string token_address();
 std::string codex_backend();
-// Replaces the account's tokens by new ones.
+// Replaces the account's tokens with new ones.
 Task<void> refresh(Account& account);
 
 }  // namespace desktop_lib::commands::provider_oauth::auth

@@ -59,8 +59,8 @@ struct CustomRelayStore {
     // Returns the user's services, or null if none were ever stored.
     const CustomRelayAccount* bucket(const std::string& owner) const;
     // Returns the user's services, so that they can be changed, and moves them to the end of
-    // `accounts`. If the user has none yet, creates an entry for them, which may remove the entry
-    // with the oldest change.
+    // `accounts`. Creates an empty entry for a new user. Since the number of users is limited, this
+    // may remove the user whose services were changed longest ago.
     CustomRelayAccount& bucket_for_write(const std::string& owner);
     // Removes services that belong to no user, and limits each `korvel_position` to the number of
     // services.

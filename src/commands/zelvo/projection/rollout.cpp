@@ -256,7 +256,8 @@ class Projector {
         auto payload = carried["payload"];
         auto* const members = payload.object();
         if (members && !is_for_package()) {
-            // Codex hasn't imported the pictures, so only say how many there were.
+            // The event was imported from another device, and Codex has only imported its text. So
+            // the phone can't load the pictures: only say how many there were.
             const auto* pictures = payload[blob_media].array();
             const auto count = pictures ? pictures->size() : 0;
             members->erase(blob_media);
