@@ -56,7 +56,7 @@ interface Options {
   /** Whose token to send: the signed-in user's, none, or the given one. */
   as?: "user" | "nobody" | { token: string };
   timeoutMs?: number;
-  /** An example of the answer. If the real answer lacks one of these members, the request fails. */
+  /** An example answer. If the real answer lacks a member that the example has, the request fails. */
   needs?: object;
 }
 

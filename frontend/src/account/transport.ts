@@ -10,7 +10,7 @@ export interface HttpRequest {
   headers?: Record<string, string>;
   body?: string | null;
   timeoutMs?: number;
-  /** Makes the native side replace the origin in `url` by that of the network route in use. */
+  /** Makes the native side replace the origin in `url` with that of the network route in use. */
   useActiveRoute?: boolean;
 }
 

@@ -7,13 +7,13 @@ import { Button } from "../ui/Button";
 
 const longestDetail = 4_000;
 
-/** Reports an error that a component has thrown while React was drawing it. */
+/** Reports an error that a component has thrown while React was rendering it. */
 export function reportRenderError(error: unknown, { componentStack }: ErrorInfo) {
   const { message, stack } = error instanceof Error ? error : new Error(String(error));
   report({ kind: "render", message, detail: `${stack}\n${componentStack}`.slice(0, longestDetail) });
 }
 
-/** Shows a message with a button for reloading if its children can't be drawn. */
+/** If its children can't be rendered, shows a message with a button that reloads the page. */
 export const ErrorBoundary = ({ children }: { children: ReactNode }) => (
   <Boundary
     instead={

@@ -52,8 +52,8 @@ export function FallbackChannel() {
       queries.setQueryData(queryKey, next);
     },
     onError: (error, accept) => {
-      // If the user refuses the channel while it is off, a failed request changes nothing. Don't show its
-      // error.
+      // If the user has declined the fallback channel while it was off, don't show the error. The channel
+      // stays off anyway.
       if (accept || state?.consented) toast(textOf(error), "danger");
     },
   });

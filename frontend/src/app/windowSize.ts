@@ -4,8 +4,8 @@ import { ownWindow } from "../shell";
 const sizes = { compact: { width: 760, height: 720 }, dashboard: { width: 1160, height: 780 } };
 
 /**
- * Keeps the window small for signing in and wide after that. Call this before the page is drawn, while the
- * window is still hidden.
+ * Keeps the window small for signing in and wide after that. The window stays hidden until its size is set,
+ * so call this early.
  */
 export function keepWindowFitted() {
   let fitted: keyof typeof sizes | null = null;

@@ -57,8 +57,8 @@ async function sync({ check, write }: WritePermit, onlyWhenDue: boolean): Promis
   };
 
   // Codex's menu must not offer models that the proxy can't serve. So tell the proxy about the user's own
-  // services before their models appear in the menu. When all these models go, remove them from the menu
-  // first.
+  // services before their models appear in the menu. When the user switches these services off, remove their
+  // models from the menu before telling the proxy.
   if (inject) await writeRoutes();
   const catalog = await writeCatalog();
   if (!inject) await writeRoutes();

@@ -12,8 +12,8 @@ export const texts: Texts = Object.assign(
 );
 
 /**
- * Returns the text for a key that is only known at run time, such as "zelvo.git." and an error code. Returns
- * undefined if there is no such text.
+ * Returns the text for a key that is only known at run time, such as "zelvo.git." followed by an error
+ * code. Returns undefined if there is no such text.
  */
 export const knownText = (key: string): string | undefined => texts[key as Text];
 

@@ -107,8 +107,8 @@ function useTasks(): PetState {
     const ends = [
       on("korvel://codex-rollout", (event) => {
         tasks.fromCodex(event);
-        // Send the panel's content even if it hasn't changed, because that also shows the panel's window. The
-        // window is still hidden if the pet has only just been switched on.
+        // Send the content of the task panel even if it hasn't changed, because that also shows the panel's
+        // window. The window is still hidden if the pet has only just been switched on.
         tell(true);
         if (!tasks.knowsTitle(event.threadHash)) learn(event.threadId, event.threadHash).catch(console.error);
       }),

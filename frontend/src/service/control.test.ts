@@ -181,7 +181,7 @@ test("a session that ends in the middle ends the start without a word", async ()
   service.answer("GET /api/relay/config", refusal(401, "unauthorized", "请重新登录"));
   expect(await korvelService.start()).toBe("cancelled");
   expect([session.get().phase, state().phase, state().failure]).toEqual(["expired", "starting", null]);
-  // Allow ten seconds: the clean-up first has to load the code that disconnects phones.
+  // Allow ten seconds: before restoring Codex's configuration, Korvel loads the code that disconnects phones.
   await vi.waitFor(() => expect(bridge.callsOf("clear_relay_config")).toHaveLength(1), 10_000);
   expect(codex.requestsGoTo).toBe("elsewhere");
 });

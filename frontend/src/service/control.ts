@@ -189,8 +189,8 @@ class ServiceControl {
   }
 
   /**
-   * Installs or removes the tools with which Codex can ask the user's team. Call this after the user has
-   * selected another workspace.
+   * Installs or removes the tools that let Codex query the knowledge of the user's team. Call this after the
+   * user has selected another workspace.
    */
   followWorkspace() {
     return syncTeamTools(this.isActive() ? this.lastServiceConfig!.apiKey : null);

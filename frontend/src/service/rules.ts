@@ -28,7 +28,7 @@ export const isLeftBehind = (status: RelayStatus | null, port: string | null) =>
 export const outsideOwner = (status: RelayStatus | null) =>
   status?.configOwner && status.configOwner !== "desktop" ? status.configOwner : null;
 
-/** Returns whether another program has replaced Korvel's provider in Codex's configuration by its own. */
+/** Returns whether another program has replaced Korvel's provider in Codex's configuration with its own. */
 export const isReplaced = (status: RelayStatus | null) =>
   Boolean(status?.linkDrift.length && status.activeProvider && !status.configOwner);
 

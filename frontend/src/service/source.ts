@@ -14,9 +14,9 @@ export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
 }
 
 /**
- * Returns the name of Korvel's provider in Codex's configuration. With the name "OpenAI", Codex lets the
- * service compact long threads. Relay services can't do that, so they get another name, with which the model
- * writes a summary instead.
+ * Returns the name of Korvel's provider in Codex's configuration. If the name is "OpenAI", Codex asks the
+ * service to compact long threads, which relay services can't do. With any other name, Codex asks the model
+ * for a summary instead.
  */
 export const providerName = (serviceConfig: RelayConfig) =>
   chosenRelayService() || relayMode() === "inject"

@@ -4,7 +4,7 @@ import { serviceGate } from "../session/gate";
 import { workspaceId } from "../session/session";
 
 /**
- * Installs the tools with which Codex can ask the members of the user's team. In the personal workspace,
+ * Installs the tools that let Codex query the knowledge of the user's team. In the personal workspace,
  * removes these tools. Codex works without them too, so a failure is only reported.
  */
 export async function syncTeamTools(apiKey: string | null) {

@@ -26,7 +26,7 @@ export function followUsage(): () => void {
     for (const queryKey of [["account", "overview"], ["usage-summary"], ["proxy-usage-rollups"]])
       void queries.invalidateQueries({ queryKey });
   };
-  // Don't listen while the page is hidden: each request sends several events.
+  // To save work, don't listen while the page is hidden: each of Codex's requests causes several events.
   const stop = runWhile(
     () => document.visibilityState === "visible",
     (changed) => {

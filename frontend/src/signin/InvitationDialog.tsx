@@ -6,7 +6,7 @@ import { TextField } from "../ui/fields";
 
 interface Props {
   phone: string;
-  /** A text about invitations that the account service has sent for the user. */
+  /** The account service's message to the user about invitations. */
   notice?: string | null;
   failure: string | null;
   onSubmit: (code: string) => Promise<void>;

@@ -3,7 +3,7 @@ import { t } from "../i18n";
 
 export interface Requirement {
   inviteRequired: boolean;
-  /** A text about invitations that the account service has sent for the user. */
+  /** The account service's message to the user about invitations. */
   notice?: string | null;
 }
 

@@ -22,7 +22,7 @@ interface Props<Data> {
    */
   heightKey?: string;
   firstHeight?: number;
-  /** Shown while the data is being read, instead of grey lines. */
+  /** Shown while the data is being read. The default is a placeholder of grey lines. */
   outline?: ReactNode;
   children: (data: Data) => ReactNode;
 }

@@ -1,14 +1,14 @@
 import { Component, type ReactNode } from "react";
 
 interface Props {
-  /** The data that is drawn. If it changes after a failure, drawing is tried again. */
+  /** The data that the children show. If it changes after an error, the children are rendered again. */
   of?: unknown;
-  /** Shown when drawing fails. */
+  /** Shown instead of the children if they can't be rendered. */
   instead: ReactNode;
   children: ReactNode;
 }
 
-/** Catches errors while drawing its children, so that the rest of the page stays. */
+/** Catches the errors that its children throw during rendering, so that the rest of the page stays. */
 export class Boundary extends Component<Props, { of: unknown; failed: boolean }> {
   override state = { of: this.props.of, failed: false };
 

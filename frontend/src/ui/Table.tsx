@@ -16,7 +16,7 @@ interface Props<Row> {
   rowKey: (row: Row) => string;
 }
 
-/** The number of rows that are drawn at first, and added when the user comes near the end. */
+/** How many rows are rendered at first, and how many are added when the user comes near the end. */
 const perPart = 50;
 
 export function Table<Row>({ label, columns, rows, rowKey }: Props<Row>) {

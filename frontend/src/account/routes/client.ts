@@ -33,8 +33,8 @@ class RouteClient {
   private readonly inTurn = oneByOne();
   private stopListening = () => {};
   /**
-   * Why the page is changing the network route right now, or null if it isn't. The native side reports every
-   * change with an event, which doesn't contain the reason. If the page has caused the change, this is it.
+   * Why the page is changing the network route right now, or null if it isn't. Stored here because the native
+   * side reports the change with an event that doesn't contain the reason.
    */
   private committing: string | null = null;
 
@@ -120,8 +120,9 @@ class RouteClient {
   }
 
   /**
-   * Measures every route. Then switches to the route that the user has chosen, if it answers, or else to the
-   * fastest one. If the user hasn't chosen any, the primary route is used as soon as it answers again.
+   * Measures every route, then switches to the fastest one, with two exceptions. A route that the user has
+   * chosen is used whenever it answers. Without such a choice, the primary route is used as soon as it
+   * answers again after a failure.
    */
   async measure() {
     const { state } = this.view.get();

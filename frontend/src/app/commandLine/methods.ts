@@ -173,7 +173,8 @@ async function setNetworkProxy({ id, write }: Job, mode: unknown) {
 }
 
 async function setCodexDefaults({ id, write }: Job, value: object) {
-  // Take only these members. The caller must not be able to set `cliRequestId`.
+  // Take only these members. The caller must not set `cliRequestId`, by which the native side checks whether
+  // the request is still valid.
   const { selection, expected, expectedProvider } = value as Arguments<"set_codex_model_defaults">;
   const defaults = { selection, expected, expectedProvider, cliRequestId: id };
   if (await write(() => call("set_codex_model_defaults", defaults))) codexRestart.needed.set("settings");

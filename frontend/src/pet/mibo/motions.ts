@@ -9,7 +9,7 @@ interface Motion {
   loops?: boolean;
   /** Another motion can interrupt this one at any frame. Otherwise, it has to wait for the last frames. */
   interruptible?: boolean;
-  /** The number of frames at the end from which another motion can follow. One by default. */
+  /** The number of frames at the end that another motion can interrupt. One by default. */
   exitFrames?: number;
 }
 
@@ -100,7 +100,8 @@ export class Player {
   }
 
   /**
-   * Goes on to the next frame or motion. Returns true if the time of the new frame may also be over already.
+   * Called when the time of the current frame is over. Goes on to the next frame or motion. Returns true if
+   * the time of the new frame may be over too.
    */
   private advance(now: number): boolean {
     if (this.next && this.canLeave()) {
