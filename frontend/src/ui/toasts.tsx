@@ -48,8 +48,8 @@ export const forgetToasts = (topic?: string) =>
   toasts.set(toasts.get().filter((toast) => topic !== undefined && toast.topic !== topic));
 
 /**
- * Opens the popover with the toasts. Does nothing if the dialog around it has just been removed: React then
- * creates a new popover and calls this again.
+ * Opens the popover with the toasts. Does nothing if it is inside a dialog that has just been removed: React
+ * then creates a new popover and calls this again.
  */
 const open = (region: HTMLElement | null) => {
   if (region?.isConnected) region.showPopover();

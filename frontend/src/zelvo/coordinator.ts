@@ -50,7 +50,7 @@ export class Coordinator {
     private readonly projects: () => CodexProjectInput[],
     /**
      * Returns whether an operation may run: the signed-in user must have authorized the phone that requested
-     * it, and must allow phones to work in its project.
+     * it, and must allow phones to work in the operation's project.
      */
     private readonly isAllowed: (operation: DispatchableOperation) => boolean,
   ) {

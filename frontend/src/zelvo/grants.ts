@@ -23,8 +23,8 @@ let phones: GrantedPhone[] = [];
 /** The user to whom `phones` belong. */
 let userId: string | null = null;
 
-// The phones are also stored in a file. So their operations can run after the page was reloaded, even if the
-// account service doesn't answer.
+// The authorized phones are also stored in a file. If the account service doesn't answer after the page was
+// reloaded, this file tells whose operations may run.
 const file = settingsFile("settings.json", { autoSave: true });
 const keyOf = (userId: string) => `remoteControl.phones.${userId}`;
 let stopRenewing = () => {};

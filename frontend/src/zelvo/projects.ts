@@ -54,7 +54,7 @@ export const loadProjects = (userId: string) =>
     return projects;
   });
 
-/** Replaces the list of projects by the result of `change`, stores it and returns it. */
+/** Replaces the list of projects with the result of `change`, stores it and returns it. */
 const changeProjects = (userId: string, change: (projects: readonly Project[]) => object[]) =>
   inTurn(async () => {
     const projects = arranged(change(allowedProjects.get()), await call("zelvo_scratch_root"));

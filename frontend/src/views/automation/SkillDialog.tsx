@@ -13,7 +13,7 @@ import { skillRequest } from "./rules";
 
 /**
  * Asks the user for an idea for a skill, which is a set of instructions for AI applications. Then copies a
- * prompt to the clipboard that makes such an application write the skill.
+ * prompt that asks such an application to write the skill.
  */
 export function SkillDialog({ onClose }: { onClose: () => void }) {
   const [wish, setWish] = useState("");

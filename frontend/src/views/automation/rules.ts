@@ -31,7 +31,7 @@ const mostEntries = 200;
 export const keyOf = ({ id, atMs, method, status }: OperationLog) =>
   JSON.stringify([id, atMs, method, status]);
 
-/** Returns all entries without repeating any, the newest last. */
+/** Merges two lists of log entries without duplicates. Keeps only the latest entries, the newest last. */
 export function merged(known: OperationLog[], more: OperationLog[]): OperationLog[] {
   const all = new Map([...known, ...more].map((entry) => [keyOf(entry), entry]));
   return [...all.values()].sort((a, b) => a.atMs - b.atMs).slice(-mostEntries);

@@ -120,8 +120,8 @@ function Status({ subscription, balance, onBoost }: StatusProps) {
 }
 
 /**
- * The tab that the user has chosen while the shop was open with `target`. The choice is ignored once the shop
- * is opened with another `target`.
+ * The tab that the user has chosen. `target` is the tab at which the shop had been opened. Once the shop is
+ * opened at another tab, the choice no longer counts.
  */
 interface Choice extends ViewProps {
   tab: string;
@@ -151,7 +151,7 @@ function PersonalTabs({ target, choice, onChoice, subscription, onOrder, onBoost
     value: group.key,
     label: holds(group, current) ? t("billing.ownTab", { name: group.label }) : group.label,
   }));
-  // If there are no plans to show, add a tab that says why.
+  // If there are no plans, add a tab whose content says so, or says why the plans can't be read.
   const options = tiers.length ? tiers : [{ value: "", label: t("billing.tabPlans") }];
   return (
     <>

@@ -15,10 +15,10 @@ import { Outcome, Payment, purchaseFailure } from "./payment";
 import { planName } from "./rules";
 import { type BoostPreview, boostQuery, buy, type Purchase } from "./service";
 
-/** Sells higher limits for the rest of the current plan. */
+/** Sells higher usage limits, which last until the current plan ends. */
 export function BoostDialog({ onClose }: { onClose: () => void }) {
   const [purchase, setPurchase] = useState<Purchase | null>(null);
-  // Read the price again each time, because it falls from day to day.
+  // Read the price again whenever the dialog opens, because the price falls from day to day.
   const preview = useQuery({ ...boostQuery(useWatched(workspaceId)), refetchOnMount: "always" });
   if (purchase)
     return (

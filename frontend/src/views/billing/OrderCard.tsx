@@ -48,7 +48,7 @@ export function OrderCard({ order, onClose }: Props) {
 
 function Bought({ order, onClose }: Props) {
   const overview = useOverview();
-  // Ignore data that was read before the payment.
+  // After the payment, the account is read again. Until that is done, don't show the old data.
   const account = overview.isFetching ? undefined : overview.data;
   const paid: [string, string] = [t("pay.paid"), yuan(order.purchase.amountFen)];
   const ends = account?.subscription?.expiresAt;

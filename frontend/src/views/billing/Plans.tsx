@@ -205,7 +205,7 @@ function UpgradeBox({ target, tier, current, onUpgrade }: UpgradeProps) {
   );
 }
 
-/** Says that an upgrade doesn't change when the plan ends. */
+/** Says that the plan ends on the same day as before the upgrade. */
 export const Unchanged = ({ quote }: { quote: UpgradeQuote }) => (
   <>
     {t("sub.upgrade.sameEnd", { date: day(quote.expiresAt) })} ·{" "}

@@ -25,7 +25,7 @@ interface Props {
 
 /** Shows what the upgrade costs today, item by item. */
 export function UpgradeDialog({ target, onPay, onClose }: Props) {
-  // Read the price again each time, because it falls from day to day.
+  // Read the price again whenever the dialog opens, because the price falls from day to day.
   const preview = useQuery({ ...upgradeQuery(useWatched(workspaceId), target.id), refetchOnMount: "always" });
   const [agreed, setAgreed] = useState(false);
   if (preview.isFetching)

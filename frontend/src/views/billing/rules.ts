@@ -46,7 +46,7 @@ export const holds = ({ plans }: Group, plan: Plan | null) => Boolean(plan && sa
 const cheapestDay = (plans: Plan[]) =>
   Math.min(...plans.map(({ priceFen, periodDays }) => (periodDays > 0 ? priceFen / periodDays : priceFen)));
 
-/** Returns what a group's plans are for the user: to buy, the current one, an upgrade or a downgrade. */
+/** Returns how a group of plans compares with the user's plan, or "buy" if the user has no paid plan. */
 export function modeOf(group: Group, subscription: Subscription | null, all: Plan[]) {
   const current = subscription?.active && !subscription.isTrial ? subscription.plan : null;
   if (!current) return "buy";
@@ -133,7 +133,7 @@ function roughly(value: number): string {
   return t("unit.tenThousand", { n: shown });
 }
 
-/** Returns the plans that are sold as seats: monthly ones with enough credit for working all day. */
+/** Returns the monthly plans that are sold as seats. Those below 200 yuan are too small for daily work. */
 export const seatPlans = (plans: Plan[]) =>
   plans.filter((plan) => plan.periodDays === monthDays && plan.priceFen >= 20_000);
 

@@ -63,9 +63,8 @@ export function Cleanup({ onBack }: { onBack: () => void }) {
     try {
       const ids = threads.map(({ id }) => id);
       const result = await call("delete_codex_archives", { ids });
-      // `deletedIds` lacks threads that the user has just taken out of the archive, but the list must not
-      // show them any more either. So if nothing has failed, remove all `ids` except those of forked threads,
-      // which Codex keeps.
+      // `deletedIds` lacks threads that the user has just taken out of the archive. To remove these from the
+      // list, too, remove all `ids` if nothing has failed. Only forked threads stay, as Codex keeps them.
       const isWhole = !result.failed && !result.cancelled;
       const gone = isWhole ? ids.filter((id) => !result.forkedIds.includes(id)) : result.deletedIds;
       client.setQueryData<ArchiveScan>(scanQuery.queryKey, (scan) => scan && withoutDeleted(scan, gone));

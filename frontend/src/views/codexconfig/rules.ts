@@ -39,7 +39,7 @@ export function routeText({ owner, target, baseUrl, providerName, providerId }: 
 
 const yesNo = (value: boolean) => t(value ? "common.yes" : "common.no");
 
-/** Returns further settings for Codex's model and its provider, each with its name. */
+/** Returns the names and values of settings for Codex's model and provider, such as the context window. */
 export function modelFacts(model: ModelDigest, route: RouteDigest): [name: string, value: string][] {
   const facts: [string, string | null][] = [
     [t("codexConfig.model.window"), model.contextWindow && count(model.contextWindow)],

@@ -45,8 +45,8 @@ type Open =
 
 /** Lets the user choose what answers Codex: Korvel's service, another service, or a ChatGPT account. */
 export default function CustomRelay() {
-  // Remember who is signed in when this view opens. `useState` makes sure that this happens only once, and
-  // before the rows read their ChatGPT accounts.
+  // Remember who opens this view. If another user signs in later, requests for ChatGPT accounts must fail.
+  // `useState` calls `openAccounts` only once, before the rows read their accounts.
   useState(openAccounts);
   useWatched(storedTexts);
   const mode = relayMode();

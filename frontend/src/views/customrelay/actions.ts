@@ -135,8 +135,8 @@ export async function applyModels() {
   const isEmpty = !services.some((service) => chosen[service.slugKey] && !isRetired(service));
   // Choosing no models is fine if the menu still has old ones, which have to be removed.
   if (isEmpty && !injectedMenu.get().models) throw new Problem(t("catalogInject.emptyError"));
-  // Update Codex's configuration, too, because Korvel's entry there has another name while several services
-  // answer Codex.
+  // First update Codex's configuration. There, Korvel's provider gets a different name as soon as other
+  // services answer Codex, too.
   if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
   codexRestart.needed.set("settings");

@@ -28,7 +28,8 @@ export const pagesOf = (total: number) => Math.max(1, Math.ceil(total / pageSize
 /** Returns the filters with `change` applied. Any change of a filter leads back to the first page. */
 export function changed(filters: Filters, change: Partial<Filters>): Filters {
   const next = { ...filters, page: 1, ...change };
-  // The curated lists have hardly any paid skills, so sort by score instead.
+  // Sorted by `curated_score` or `rank`, the marketplace lists hardly any paid skills. So sort
+  // those by score.
   const curated = next.sort === "curated_score" || next.sort === "rank";
   return change.category === "pay-skill" && curated ? { ...next, sort: "score" } : next;
 }

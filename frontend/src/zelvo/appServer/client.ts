@@ -35,8 +35,8 @@ export interface TurnInput {
   imagePaths?: string[];
 }
 
-// WebSocket close codes of a broken connection. After these, `end` doesn't reject the unanswered requests,
-// because their callers watch the connection or have a time limit.
+// WebSocket close codes of a broken connection. After these, `end` doesn't reject unanswered requests: turns
+// learn of the broken connection from `onClose`, and pings have a time limit.
 const brokenCodes = [1006, 1001, 0];
 
 export const closeText = (code: number, reason: string) => (reason ? `${code} ${reason}` : `${code}`);
@@ -153,8 +153,8 @@ export class AppServerClient {
   onApproval(decide: (request: ApprovalRequest) => Promise<"approved" | "denied">) {
     // When Codex asks to change files, it sends only the id of the item (the step of its work) that contains
     // the changes. The model's service chooses these ids, so several items of a thread may have the same id.
-    // The user therefore sees the changes of all running items with that id. If several requests with the
-    // same id are open, all of them are denied, because Codex applies each answer to the newest one.
+    // The user therefore sees the changes of all running items with that id. Codex applies each answer to the
+    // newest request with that id. So if several are open, all are denied: a "yes" could allow the wrong one.
     const underWay = new Map<string, { of: string; changes: unknown[] }>();
     const newest = new Map<string, Members>();
     const idOf = ({ threadId }: Members, id: unknown) => JSON.stringify([threadId, id]);

@@ -15,8 +15,8 @@ const mostStarts = 3;
 
 /**
  * Connects to an app-server. Texts that are passed to `send` before the connection is up wait until then.
- * Codex may take long to start, or end at once because another program took its port. So each new attempt
- * calls `find`, which returns the address of the running Codex or starts a new one.
+ * Tries again if Codex is still starting, or has ended because another program took its port. Before each new
+ * attempt, `find` returns the address of the running Codex, or starts Codex again.
  */
 export function connectTo(endpoint: AppServerEndpoint, find: () => Promise<AppServerEndpoint>): Transport {
   const latest = Date.now() + startLimitMs;

@@ -41,7 +41,7 @@ export const commandWords = (command: unknown): string[] =>
 export const commandLine = (command: unknown) => commandWords(command).join(" ").trim();
 
 /**
- * Replaces invisible characters, and those that reverse the text's direction, by names such as "<U+202E>".
+ * Replaces invisible characters, and those that reverse the text's direction, with names such as "<U+202E>".
  * Such characters could make a dangerous command look harmless.
  */
 export const unveiled = (text: string) =>

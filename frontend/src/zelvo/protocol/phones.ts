@@ -182,8 +182,8 @@ export class PhoneProtocol {
     if (role === "desktop") throw mismatch("role_conflict");
     this.checkDevice(peer, named as string);
     const uploads = this.phones.get(peer)?.uploads ?? new Map();
-    // Store the phone's device id before the first `await`: the phone may send its next message without
-    // waiting for an answer.
+    // Store the phone's device id before the first `await`. The phone may send its next message at once,
+    // which would be refused without the id.
     this.phones.set(peer, { deviceId: named as string, following: new Map(), uploads, looksAt: null });
     const hostId = await deviceId();
     return [
