@@ -2,7 +2,8 @@ import react from "@vitejs/plugin-react";
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig } from "vitest/config";
 
-// Libraries and `src/shell` get script files of their own, which stay the same when only a view changes.
+// Libraries and `src/shell` get script files of their own. When only a view changes, the build then needn't
+// compress them again.
 const chunks = [
   { name: "react-vendor", test: /node_modules\/(react|react-dom|scheduler)\// },
   { name: "shell", test: /src\/shell\// },

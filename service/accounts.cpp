@@ -264,7 +264,7 @@ class AccountService {
                                        {"body", "开启服务后，Codex 就能通过 Korvel 工作。"},
                                        {"createdAt", "2026-01-05T02:00:00Z"}}}}};
         });
-        // Report that ChatGPT's service works. Otherwise, Korvel would offer to use another model.
+        // Offer no other model. The real service offers one only while ChatGPT's service is down.
         for (const auto* method : {"GET", "POST"}) {
             on_signed_in(
                 method, "/api/gateway/fallback", [](const Request&, const std::string&) -> Value {

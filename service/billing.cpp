@@ -617,7 +617,7 @@ class Billing {
         stand_in_.on("POST", "/pay/{id}",
                      [this](const Request& request, http::Exchange& exchange) -> Task<void> {
                          const auto id = request.parameters[0];
-                         // The page's form sends "result=paid", for example.
+                         // The form on the payment page sends "result=paid", for example.
                          end_payment(id, request.body.substr(request.body.find('=') + 1));
                          co_await exchange.respond(
                              200, {{"content-type", "text/html; charset=utf-8"}}, payment_page(id));

@@ -9,7 +9,7 @@ namespace korvel::service {
 // What a user or a team has bought.
 struct Purchases {
     std::int64_t wallet_fen = 0;
-    // The current plan, as the JSON object in the account overview, or null without a plan.
+    // The current plan in the JSON format of the account overview, or null if there is none.
     json::Value subscription;
 };
 

@@ -1,6 +1,6 @@
 // Simulates the gateway in front of Korvel's model service. The gateway tells Korvel's proxy which
-// features it supports. It also stores images and files, so that requests to models only need to
-// contain their addresses.
+// features it supports. It also stores images and files, so that requests to models can contain
+// links instead of whole files.
 #include "base/times.h"
 #include "service/stand_in.h"
 

@@ -156,8 +156,8 @@ void StandIn::on(std::string method, std::string path, Handler handler) {
 namespace {
 
 // Returns whether the request may change how the simulated services behave. Web pages must not,
-// because that could make Korvel install their programs. Their requests have an Origin header or
-// another host name.
+// because they could replace the script with which Korvel installs Codex. Requests from web pages
+// have an Origin header or another host name.
 bool may_control(const http::Headers& headers) {
     return !headers.find("origin") && headers.get("host").starts_with("127.0.0.1:");
 }

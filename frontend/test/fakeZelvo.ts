@@ -23,7 +23,7 @@ export class FakeZelvo {
   readonly approvals = new Map<string, ApprovalRecord>();
   readonly owners = new Map<string, OwnershipRecord>();
   readonly codexThreads = new Map<string, string>();
-  /** Called before a request for permission from Codex is stored. */
+  /** Called before a permission request from Codex is stored. */
   beforeApproval: () => unknown = () => {};
 
   constructor(bridge: FakeBridge) {

@@ -12,7 +12,7 @@ const bridge = new FakeBridge();
 const service = new FakeService(bridge);
 const codex = fillSamples(bridge, service);
 fillConfig(bridge);
-// Lets developers try other answers and failures in the browser's console.
+// Lets developers change these fakes in the browser's console, for example to try a failure.
 Object.assign(window, { bridge, service, codex });
 
 const wishes = new URLSearchParams(location.search);

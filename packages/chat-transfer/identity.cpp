@@ -59,7 +59,7 @@ std::string snapshot_id(const std::string& conversation_id,
     for (const auto& event : events) {
         identity.events.push_back({event.event_id, event.parent_event_ids, event.content_hash});
     }
-    // Sort the attachments by digest, so that their order doesn't change the id.
+    // Sort the attachments by digest, so that their order doesn't change the returned hash.
     std::multimap<std::string_view, std::uint64_t> sorted;
     for (const auto& blob : blobs) sorted.emplace(blob.sha256, blob.bytes);
     for (const auto& [sha256, bytes] : sorted) {

@@ -10,7 +10,7 @@ namespace text = korvel::text;
 
 namespace {
 
-// Makes the paths of project folders from different devices comparable: replaces backslashes by
+// Makes the paths of project folders from different devices comparable: replaces backslashes with
 // slashes, and removes blanks around the path and slashes at its end.
 std::string normalize_project_root(std::string_view root) {
     std::string result(text::trim(root));

@@ -35,8 +35,8 @@ Words rotate_lanes(Words words) {
                                    (count + 3) % 4);
 }
 
-// Applies Salsa20/8 to a block. The block's numbers are stored in the order of its diagonals, so
-// that each step can handle four of them at once.
+// Applies Salsa20/8 to a block, which is a square of 16 numbers. Each `Words` holds one diagonal of
+// the square, so that each step can handle four numbers at once.
 void mix(Block& block) {
     auto [a, b, c, d] = block.words;
     for (int round = 0; round < 4; ++round) {

@@ -41,7 +41,7 @@ struct Handshake {
     proto::Hello hello;
 };
 // Accepts the phone's first stream and reads the greeting in its first line. Waits for both without
-// a limit.
+// a time limit.
 Task<Handshake> accept_control(quic::Connection connection);
 
 // ---- Files: a line with the file's id, then its bytes until the stream ends

@@ -14,8 +14,7 @@ namespace {
 constexpr std::size_t context_stack = 8 << 20;
 
 // Describes the application for the code that creates its windows. Does this on a separate thread
-// with a stack of fixed size, because the size of the main thread's stack depends on the user's
-// limits.
+// with a large stack, because the user's limits may make the main thread's stack too small.
 shell::Application build_context(const Folders& folders) {
     struct Work {
         const Folders& folders;

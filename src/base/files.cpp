@@ -231,7 +231,7 @@ void write_atomic(const Path& path, std::string_view bytes) {
 namespace {
 
 // Writes the bytes to a new file beside `path`, waits until they have reached the disk, and calls
-// `commit`, which may replace the file at `path` by the new one.
+// `commit`, which may replace the file at `path` with the new one.
 bool replace_by(const Path& path, std::string_view bytes,
                 const std::function<bool(Replacement&)>& commit) {
     if (!paths::parent_of(path)) throw Failure("目标路径缺少父目录");

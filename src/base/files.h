@@ -102,9 +102,9 @@ class Replacement {
     // if you need to know what has failed: writing the new file, or replacing the target.
     void flush();
     // Like `flush`, but the destructor then keeps the new file, even if `commit` fails.
-    // `finish_replacement` (leftovers.h) can replace the target by this file later.
+    // `finish_replacement` (leftovers.h) can replace the target with this file later.
     void keep();
-    // Replaces the target by the new file. Once this returns, the change survives a power cut.
+    // Replaces the target with the new file. Once this returns, the change survives a power cut.
     void commit();
     // Like `commit`, but replaces nothing and returns false if another program has changed the
     // target. `old` is the content that the target should have, or nothing if it shouldn't exist.

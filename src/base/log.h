@@ -7,9 +7,9 @@
 
 namespace korvel {
 
-// Writes one line to standard error. Replaces control characters in it, because some values come
-// from outside. Never throws, unlike fmt::print: the terminal in which the program was started may
-// have been closed since.
+// Writes one line to standard error. Replaces control characters, so that texts from outside can't
+// add lines or control the terminal. Never throws, unlike fmt::print: the terminal in which the
+// program was started may have been closed since.
 template <class... T>
 void log_line(fmt::format_string<T...> text, T&&... values) {
     auto line = fmt::format(text, std::forward<T>(values)...);

@@ -36,7 +36,7 @@ Path destination(const Path& path);
 // already been checked.
 bool leads_inside(const Path& path, const Path& folder);
 
-// Returns the user's home folder: $HOME, or what the system's list of users says.
+// Returns the user's home folder: $HOME, or else the folder in the system's user database.
 std::optional<Path> home_folder();
 
 }  // namespace korvel::paths

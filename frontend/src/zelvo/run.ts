@@ -281,7 +281,7 @@ export class Run {
       this.tell(error);
       return null;
     });
-    // Pass on the stored answer: the user may have approved the request at the last moment.
+    // Use the stored answer, because the user may have approved the request just before it expired.
     this.approvals.get(approvalId)?.(approval?.state === "approved" ? "approved" : "denied");
   }
 

@@ -72,9 +72,7 @@ export async function startRunner({ codexPath, billingScopeId, probe }: Options)
   }
 }
 
-/**
- * Makes the credential invalid. If that fails because there is no network, the credential expires by itself.
- */
+/** Makes a run's credential invalid. If that fails, for example without a network, it expires by itself. */
 const revoke = (credentialId: string) =>
   request("DELETE", "/api/zelvo/run-credentials", { body: { credentialId } }).catch(
     reportFrom("zelvo.revokeRunCredential"),

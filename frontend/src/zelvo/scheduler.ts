@@ -12,7 +12,7 @@ interface Snapshot {
 }
 
 interface Callbacks {
-  /** Called again before each start, because the user may have removed the phone or excluded the project. */
+  /** Called before each start, because the user may just have removed the phone or excluded the project. */
   isAllowed: (operation: DispatchableOperation) => boolean;
   start: (operation: DispatchableOperation) => Run;
   /** Called when an operation must wait because too many others are running. */

@@ -7,7 +7,7 @@ import type {
 } from "../native/contract";
 import { publish } from "./changes";
 
-// These functions publish each change in the database, so that connected phones learn of it.
+// These functions call `publish` after each change to the database, so that connected phones learn of it.
 
 export async function changeOperationState(
   input: Omit<TransitionOperationInput, "codexTurnId"> & { codexTurnId?: string | null },

@@ -19,7 +19,7 @@ const growing: Record<string, [text: string, of: string]> = {
 // Keeps events short, because phones accept no message of more than 4 MiB.
 const longestText = 200_000;
 
-/** Writes the events of one operation to the thread's timeline, in the order of the calls. */
+/** Writes the events of one operation to the thread's timeline, one after the other. */
 export class Timeline {
   private readonly waiting: Entry[] = [];
   private lastWrite: Promise<unknown> = Promise.resolve();
@@ -72,8 +72,9 @@ const shortened = (payload: Entry["payload"]) =>
   );
 
 /**
- * Returns the length to which a text is cut. Half an emoji would be invalid, so a cut inside an emoji moves
- * behind it. If it moved in front of the emoji, a text that grows and is cut again would end with "……".
+ * Returns the length to which a text is cut before "…" is added. Never splits an emoji, but keeps it. If it
+ * were left out, the "…" would still be within this length. If the text then grew and was cut again, it would
+ * get a second "…".
  */
 const endOfCut = (text: string) =>
   text.codePointAt(longestText - 1)! > 0xffff ? longestText + 1 : longestText;

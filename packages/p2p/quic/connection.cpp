@@ -23,7 +23,7 @@ ngtcp2_settings make_settings() {
     ngtcp2_settings_default(&settings);
     settings.initial_ts = now();
     settings.no_pmtud = 1;
-    // Count lost packets in ngtcp2's log, because it reports them nowhere else.
+    // Look for lost packets in ngtcp2's log, because ngtcp2 reports them nowhere else.
     settings.qlog_write = [](void* user, std::uint32_t, const void* data, std::size_t size) {
         const auto line = text_of(static_cast<const std::uint8_t*>(data), size);
         if (text::contains(line, "packet_lost")) ++static_cast<ConnectionCore*>(user)->lost_packets;
@@ -359,9 +359,8 @@ void ConnectionCore::remove_from_endpoint() {
 // ---- Packets
 
 void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
-    // A client leaves its own address empty, because the system chooses one. Replace the address
-    // that the system reports by the empty one, or ngtcp2 would believe that our address has
-    // changed.
+    // A client gives ngtcp2 an empty address for itself, because the system chooses the real one.
+    // Give ngtcp2 the empty address here, too, or it would believe that our address has changed.
     if (side_ == TlsSession::Side::client) path.local = ngtcp2_conn_get_path(connection_)->local;
     received_bytes += datagram.size();
     if (!close_packet_.empty()) return endpoint_->send(path, close_packet_);

@@ -57,8 +57,8 @@ class Outline {
     std::optional<std::string> string(std::initializer_list<std::string_view> keys) const;
     std::optional<Value> value(std::initializer_list<std::string_view> keys) const;
 
-    // Replaces the value at `place` by another JSON text. An empty `text` removes the value, which
-    // must then be an item of an array. If there is no value at `place`, nothing changes.
+    // Replaces the value at `place` with another JSON text. An empty `text` removes the value,
+    // which must then be an item of an array. If there is no value at `place`, nothing changes.
     struct Change {
         Place place;
         std::string text;
