@@ -7,8 +7,8 @@
 
 namespace korvel {
 
-// Returns the path that this program's file had when the process started. After an update, the
-// system itself would only know the path of the deleted file.
+// Returns the path that this program's file had when the process started. Once an update has
+// replaced the file, the system itself only returns this path with " (deleted)" at its end.
 const std::filesystem::path& program_path();
 
 // Makes `program_path` return another program. For the test runner, which contains the

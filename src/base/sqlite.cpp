@@ -58,9 +58,10 @@ void create_private(const std::filesystem::path& path) {
 }
 
 // Throws if the disk is full. SQLite writes to a file that is mapped into memory, and the system
-// kills this process if there is no free block for such a write. This can only happen on btrfs,
-// which never changes a block in place, and on file systems with blocks below 4,096 bytes. The free
-// space that they report ignores quotas, so this function tries to reserve some space instead.
+// kills this process if such a write needs a new block and none is free. SQLite itself reserves one
+// block for every 4,096 bytes. That isn't enough if blocks are smaller, or on btrfs, which writes
+// each change to a new block. The free space that the system reports ignores quotas, so this
+// function tries to reserve some space instead.
 void check_free_space(sqlite3* connection) {
     constexpr off_t enough = 1 << 20;
     const auto* path = sqlite3_db_filename(connection, "main");
@@ -199,8 +200,8 @@ std::int64_t Statement::run(Values values) const {
 // ---- Connections
 
 struct Database::Connection {
-    // Statements may outlive the connection. sqlite3_close_v2 closes the file with the last of
-    // them.
+    // Statements may outlive the connection. sqlite3_close_v2 keeps the file open until the last
+    // statement is deleted.
     std::unique_ptr<sqlite3, decltype(&sqlite3_close_v2)> handle{nullptr, sqlite3_close_v2};
     std::map<std::string, std::shared_ptr<sqlite3_stmt>, std::less<>> statements;
 };

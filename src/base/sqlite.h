@@ -45,8 +45,8 @@ class Error : public Failure {
     const int code;  // SQLite's primary result code.
 };
 
-// A value for a placeholder such as "?1" in a statement. It doesn't copy texts, so create it in the
-// call itself.
+// A value for a placeholder such as "?1" in a statement. Texts aren't copied, so don't store a
+// Value: write `query(sql, {text})`.
 class Value {
  public:
     Value(std::nullptr_t) {}
@@ -153,8 +153,8 @@ class Database {
     // Creates a missing file, which only its owner can read. A statement waits for other writers at
     // most for `busy_limit`.
     static Database open(const std::filesystem::path& path, std::chrono::milliseconds busy_limit);
-    // For databases of other programs: changes and creates nothing. Characters that are special in
-    // SQLite's file names, such as "?", have no effect.
+    // For databases of other programs. Never changes the data, but SQLite may create "-wal" and
+    // "-shm" files beside the database.
     static Database open_read_only(const std::filesystem::path& path,
                                    std::chrono::milliseconds busy_limit);
 

@@ -39,8 +39,8 @@ class Reader {
     using Input = std::function<std::size_t(std::span<char>)>;
     explicit Reader(Input input) : input_(std::move(input)) {}
 
-    // Returns the next member, or nothing at the end of the archive. Skips what is left of the last
-    // one.
+    // Returns the next member, or nothing at the end of the archive. Skips what is left of the
+    // current one.
     std::optional<Member> next();
     // Reads the current member's content into the block and returns the number of bytes. It is
     // smaller than the block at the end of the content, or if the archive is cut off.

@@ -19,7 +19,7 @@ std::string_view trim(std::string_view text);
 // Removes any of these ASCII characters at both ends.
 std::string_view strip(std::string_view text, std::string_view characters);
 
-// Replaces each run of white space by one blank, and removes white space at both ends.
+// Replaces each run of white space with one blank, and removes white space at both ends.
 std::string with_single_blanks(std::string_view text);
 
 // Splits a text into lines, without their "\n" or "\r\n". If the text ends with a line break, no

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::int64_t day_seconds = 86'400;
 
-// In tests, a StoppedClock replaces the system's clocks by these times. They are only used while
+// In tests, a StoppedClock replaces the system's clocks with these times. They are only used while
 // `clock_stopped` is true.
 std::atomic<bool> clock_stopped = false;
 std::atomic<std::int64_t> stopped_unix_ns = 0;

@@ -49,7 +49,7 @@ class Arguments {
 //
 // The function takes the arguments in the order of their names, after `App&` if it needs the
 // application. Its result is sent to the page as JSON. If it throws a Failure, the page's call is
-// rejected with that text.
+// rejected with the Failure's message.
 class Commands {
  public:
     // Commands that are added with `in_order` or `on_window_thread` run one after the other, in the
@@ -195,7 +195,7 @@ Commands::Function Commands::Function::of(F function, Names... names) {
     }(std::index_sequence_for<Names...>());
     result.result = [](Contract& contract) { return contract.type<typename Outcome::Result>(); };
 
-    // Use braces, because they decode the arguments from left to right: an error then names the
+    // Use braces, because C++ evaluates what is in them from left to right. So an error names the
     // first faulty argument.
     const auto take = [keys](const Arguments& arguments) {
         return [&]<std::size_t... I>(std::index_sequence<I...>) {

@@ -8,8 +8,8 @@ namespace desktop_lib {
 class Contract {
  public:
     // Returns the TypeScript form of a type. Records and enumerations are declared once, under
-    // their own name. A type can also name its form itself (`contract_type`), or another type whose
-    // form it has in the page (`PageType`).
+    // their own name. A type can also define its form itself with `contract_type`, or use the form
+    // of another type with `PageType`.
     template <class T>
     std::string type() {
         using namespace json;

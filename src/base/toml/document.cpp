@@ -196,7 +196,7 @@ Item& Item::ensure(std::string_view key, Kind kind, Form form) {
     return item;
 }
 
-// Replaces this item by `next` and returns the old one. If a value replaces a value, the rest of
+// Replaces this item with `next` and returns the old one. If a value replaces a value, the rest of
 // the line stays as it is.
 Item Item::exchange(Item next) {
     need(form_ != Form::root && form_ != Form::element);
@@ -208,8 +208,8 @@ Item Item::exchange(Item next) {
 
     next.key_ = old.key_;
     next.set_orders(old.order_);
-    // In a dotted table, every key is written with the table's name before it. That name is no
-    // longer right, so write the keys anew.
+    // A dotted table has lines such as "name.key = 1". Here, it gets a header instead, so write its
+    // keys anew, without the name.
     if (next.form_ == Form::dotted)
         for (auto& child : next.children_)
             if (child.is_value()) child.lead_.clear();

@@ -91,9 +91,9 @@ class Item {
     std::optional<std::int64_t> integer() const;
     std::optional<bool> boolean() const;
 
-    // Returns the item with this key in a table or inline table. If there is none, or this is
-    // something else, returns a missing item. So a whole path can be read at once:
-    // `root["a"]["b"]`.
+    // Returns the item with this key in a table or inline table. Returns a missing item if there is
+    // no such key, or if it is looked up in anything else, such as a number. So a whole path can be
+    // read at once: `root["a"]["b"]`.
     const Item& operator[](std::string_view key) const;
     Item& operator[](std::string_view key);
 
@@ -129,11 +129,11 @@ class Item {
     // Removes those tables of this array of tables for which the condition is true.
     void remove_if(const std::function<bool(const Item&)>& condition);
 
-    // Replaces this item, which may be a whole table, by a string. Returns the old item with its
+    // Replaces this item, which may be a whole table, with a string. Returns the old item with its
     // formatting and the comment after it, for `put_back`.
     Item replace(std::string_view text);
 
-    // Replaces this item by a copy of another one, with its formatting and the comment after it.
+    // Replaces this item with a copy of `item`, with its formatting and the comment after it.
     void put_back(const Item& item);
 
     // Calls `visit` for every item below this one, also in arrays and inline tables. `visit` may

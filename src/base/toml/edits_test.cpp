@@ -166,8 +166,8 @@ class Editor {
         std::vector<Place> places{{&document.root(), {}}};
         collect(document.root(), {}, places);
         const auto& [item, path] = places[pick(places.size())];
-        // Skip a table that is missing in `expected`. A table without a header of its own vanishes
-        // from the text with its last key.
+        // Skip a table that has neither a header nor keys: it doesn't appear in the text from which
+        // `expected` was read.
         auto* node = node_at(expected, path);
         if (!node) return;
         const auto& other = *places[pick(places.size())].item;
@@ -189,7 +189,7 @@ class Editor {
         if (fresh) check_other_lines(before, after, lines_at(judge::parse(before), edited));
     }
 
-    // Replaces a random item by a string, puts the item back, and checks that nothing was lost.
+    // Replaces a random item with a string, puts the item back, and checks that nothing was lost.
     void hide(const std::string& before) {
         auto document = korvel::toml::parse(before);
         std::vector<Place> places;

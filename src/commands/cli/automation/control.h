@@ -11,9 +11,8 @@ namespace desktop_lib::commands::automation {
 
 // The state of the local server that answers the command `korvel`.
 //
-// Callable from any thread, because requests use it as well as the threads that watch runs of
-// Codex. If you need several of its locks, take them in this order: `running()`, `requests` or
-// `tasks`, `recent`.
+// Callable from any thread: requests use it, and so do the threads that watch runs of Codex. If you
+// need several of its locks, take them in this order: `running()`, `requests` or `tasks`, `recent`.
 struct Control {
     Control(App& app, std::string token, OperationLogs recent)
         : app(app), token(std::move(token)), recent(std::move(recent)) {}

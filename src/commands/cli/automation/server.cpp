@@ -32,8 +32,8 @@ struct Call {
 
 // ---- Authorization
 
-// Returns whether the caller has the token and isn't a web page. A web page's request has an
-// origin, or names the host differently.
+// Returns whether the caller has the token and isn't a web page. For a web page, the browser sends
+// an "Origin" header, or a "Host" header with the page's own host.
 bool is_authorized(const Control& control, const http::Headers& headers) {
     return !headers.find("origin") &&
            headers.get("host") == fmt::format("127.0.0.1:{}", control.port.load()) &&
@@ -100,8 +100,8 @@ std::shared_ptr<Control> begin(App& app) {
     return control;
 }
 
-// Stops the server on another thread, since the caller may be a request that the server still has
-// to answer.
+// Stops the server on another thread. Stopping waits for the running requests, and the caller may
+// be one of them.
 void end(std::unique_ptr<http::Server> server) {
     std::thread([server = std::move(server)] { server->stop(drain_limit); }).detach();
 }

@@ -54,8 +54,8 @@ PublicStatus public_status() {
         .cli_path = path_text([] { return launcher().path(); }),
         .codex_home = path_text(codex::codex_dir),
         .management_ready = page_ready(),
-        // Views that `korvel desktop open` can show. The full list is in
-        // frontend/src/app/commandLine/methods.ts and also contains "workbuddy".
+        // The views that `korvel desktop open` can show, except for "workbuddy". All of them are in
+        // frontend/src/app/commandLine/methods.ts.
         .pages = {"overview", "usage", "connection", "settings", "zelvo", "customrelay",
                   "contextwindow", "codexconfig", "skills", "automation", "lab"},
         .proxy_running = proxy.running,

@@ -2,7 +2,7 @@
 
 #include "commands/cli/automation/control.h"
 
-// Follows runs of Codex that were started through the command line until they end.
+// Follows each run of Codex that the command `korvel codex` starts, until that run ends.
 namespace desktop_lib::commands::automation {
 
 // Adds a run, watches its process from now on, and returns the run's id. Throws a Failure that the

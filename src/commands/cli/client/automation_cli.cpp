@@ -152,7 +152,7 @@ std::set<int> open_descriptors() {
     return numbers;
 }
 
-// Replaces this process by the program. The process id stays the same, so the caller sees Codex's
+// Replaces this process with the program. The process id stays the same, so the caller sees Codex's
 // own output and exit status. Returns only if the program can't be started, with the system's
 // reason.
 std::string replace_process(std::string program, Words arguments) {

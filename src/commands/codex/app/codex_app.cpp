@@ -54,7 +54,8 @@ bool is_codex(const path& bundle) {
     }
 }
 
-// Asks the system's search for Codex's desktop application. The output has one path on each line.
+// Looks for Codex's desktop application with "mdfind", which searches the system's index of files
+// and prints one path on each line.
 std::vector<path> search_bundles() {
     std::vector<path> found;
     try {

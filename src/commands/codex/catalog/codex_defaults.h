@@ -7,7 +7,7 @@
 // The model and the reasoning effort with which Codex starts.
 namespace desktop_lib::commands::codex_defaults {
 
-// A separate type, because its name appears in the error message for a wrong argument.
+// A separate type, so that the error message for a wrong argument says "expected struct Defaults".
 struct Defaults : zelvo_models::CodexModelSelection {};
 
 // The user's choice, and what the page showed when the user made it.

@@ -80,8 +80,9 @@ std::vector<std::string> listed(const json::Array& entries) {
 Models::Models(json::Array base) : base_(std::move(base)), entries_(base_) {}
 
 // Returns the model in Codex's own list that is most similar to `model`, or null. That is the one
-// with the longest name with which `model` begins, such as "gpt-5.5" for "gpt-5.5-mine" or
-// "lab/gpt-5.5-mine". Codex itself treats unknown models in the same way.
+// with the longest name with which `model` begins, such as "gpt-5.5" for "gpt-5.5-mine". If there
+// is none, looks again without a prefix such as "lab/". Codex itself treats unknown models in the
+// same way.
 const json::Value* Models::similar_model(std::string_view model) const {
     const json::Value* similar = nullptr;
     for (const auto& entry : base_) {

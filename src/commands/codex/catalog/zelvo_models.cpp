@@ -53,7 +53,7 @@ std::string read_config(const std::filesystem::path& codex_home) {
     }
 }
 
-// Replaces the defaults in `current` by the model and the effort that the thread uses.
+// Replaces the defaults in `current` with the model and the effort that the thread uses.
 void apply_thread(const std::filesystem::path& codex_home, std::string_view thread,
                   CodexModelSelection& current) {
     using namespace std::chrono_literals;

@@ -32,8 +32,8 @@ struct CodexModelSelection {
     };
 };
 
-// Returns the visible models of Codex's menu, in its order. The answer is kept, and Codex is only
-// asked again if its program, its configuration or our list of models has changed. Throws a Failure
+// Returns the visible models of Codex's menu, in its order. Asks Codex for them the first time, and
+// again only if its program, its configuration or our list of models has changed. Throws a Failure
 // with a message for the user. Blocks.
 std::vector<CodexModelOption> model_options(const std::filesystem::path& executable,
                                             const std::filesystem::path& codex_home);

@@ -53,7 +53,7 @@ void remove_empty(const Path& path) {
     if (!std::filesystem::is_symlink(path) && read_text(path) == "") files::remove_file(path);
 }
 
-// Replaces the content of "auth.json" by what `change` returns, or keeps it if that is nothing.
+// Replaces the content of "auth.json" with what `change` returns, or keeps it if that is nothing.
 // Calls `change` again if Codex writes the file meanwhile, which it does to renew the user's
 // sign-in.
 void edit_auth(

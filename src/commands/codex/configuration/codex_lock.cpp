@@ -16,8 +16,9 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 5s, pause = 120ms, abandoned_after = 60s;
 
-// If this file is in the lock's folder, the program that made the folder has also taken the system
-// lock. So once we get the system lock, that program must have ended.
+// A program that edits Codex's configuration creates a folder as a lock. This file in the folder
+// says that the program also holds a system lock, which ends with its process. So once we get the
+// system lock, a folder with this file is only a leftover.
 constexpr auto held_by_system = "locked";
 
 constexpr auto busy = "另一个程序正在修改本机配置，请稍后重试。";
@@ -38,10 +39,10 @@ bool create(const files::Path& folder) {
     return false;
 }
 
-// Returns whether the program that made the lock's folder has ended. Call this while holding the
-// system lock: if that program had taken the system lock, too, it must have ended. Other programs
-// only write their process id into the folder. If that id is missing after a power cut, or if
-// another process has it by now, the folder's age decides.
+// Returns whether the program that created the folder has ended. Call this while holding the system
+// lock: then the file `held_by_system` in the folder proves it. Without that file, checks the
+// process id that the program has written into the folder. If the id is missing after a power cut,
+// or if another process has it by now, the folder's age decides.
 bool is_abandoned(const files::Path& folder, std::chrono::nanoseconds age) {
     if (age > abandoned_after || files::is_file(folder / held_by_system)) return true;
     constexpr std::string_view start = "pid=";

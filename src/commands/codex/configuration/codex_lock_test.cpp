@@ -18,7 +18,7 @@ struct CodexHome : TestHome {
 
     CodexHome() { files::make_folders(path); }
 
-    // Creates the lock's folder as if its program had been killed `age` ago.
+    // Creates the lock's folder as if a program had taken the lock and been killed `age` ago.
     void leave_lock(std::chrono::seconds age, std::string_view owner) const {
         write(".codex/.korvel.lock/owner", owner);
         std::filesystem::last_write_time(lock, std::filesystem::file_time_type::clock::now() - age);

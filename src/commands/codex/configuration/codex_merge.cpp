@@ -45,10 +45,10 @@ struct Header {
     bool array;        // Whether it is written as "[[name]]".
 };
 
-// The structure of a file, judged by how its lines begin. It is made without the TOML parser on
-// purpose, so that it also finds mistakes of the parser. A line of a nested array that begins with
-// "[" counts as a header too. That does no harm, because the old and the new text are read in the
-// same way.
+// The structure of a file, judged by how its lines begin. Comparing it before and after an edit
+// shows what the edit has lost. It is made without the TOML parser on purpose, so that it also
+// finds mistakes of the parser. A line of a nested array that begins with "[" counts as a header,
+// too. That does no harm, because that happens both before and after the edit.
 struct StructuralIndex {
     std::vector<Header> headers;
     std::vector<std::string> top_keys;  // Keys above the first header.

@@ -32,7 +32,7 @@ toml::Item item_of(std::string_view written) {
     }
 }
 
-// Replaces each comment of a valid TOML text by what `change` returns. Outside of strings, every
+// Replaces each comment of a valid TOML text with what `change` returns. Outside of strings, every
 // "#" begins a comment.
 std::string change_comments(std::string_view text,
                             const std::function<std::string(std::string_view)>& change) {
