@@ -61,9 +61,9 @@ namespace {
 
 constexpr std::size_t most_backups = 10;
 
-// Returns the index of the backup to delete. The backups have to keep what only the user can have
-// written, which `user_part` finds in a text. So this function chooses the oldest backup in which
-// `user_part` finds nothing, or only what an older backup contains, too.
+// Returns the index of the backup to delete. What only the user can have written (`user_part`) has
+// to remain in at least one backup. So this function chooses the oldest backup that contains
+// nothing of this kind, or the same as an older backup.
 std::size_t most_dispensable(const std::vector<Path>& backups, UserPart user_part) {
     std::set<std::string> kept;
     for (std::size_t i = 0; i + 1 < backups.size(); ++i) {

@@ -65,7 +65,7 @@ TEST_CASE("ten private backups of each file remain, and the user's own part for 
         home.write("config.toml", text);
         back_up();
     }
-    // Three texts that alternate need only three backups.
+    // Three texts that alternate add only three backups to the three earlier ones.
     for (int start = 0; start < 30; ++start) {
         home.write("config.toml", fmt::format("ours {}", start % 3));
         back_up();

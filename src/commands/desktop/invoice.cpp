@@ -11,8 +11,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Returns the address to request. Throws a Failure if someone could read or change the invoice on
-// its way.
+// Returns the address to request. Throws a Failure if the connection wouldn't be encrypted, because
+// others in the network could then read or change the invoice.
 std::string checked(const Url& url) {
     if (!deployment::is_private(url)) throw Failure("发票地址无效");
     return deployment::outside(url.text());

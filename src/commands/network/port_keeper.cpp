@@ -19,8 +19,9 @@ void on_start(App& app) {
     renew(app);
 }
 
-// Keeps our ports occupied after the program's end. Programs that we have started may still send
-// requests there, even to ports that no configuration file contains.
+// Keeps our ports occupied after the program's end, so that no other user can listen there.
+// Programs that we have started may still send requests to these ports, even to ones that no
+// configuration file contains.
 void on_exit(App& app) {
     renew(app);
 }

@@ -156,8 +156,8 @@ HubCodexToolsStatus sync_codex_tools(const std::string& key) {
     try {
         directory = fetch_directory();
     } catch (const Failure&) {
-        // Ignore the error, because Codex's tools also work without the directory of the user's
-        // team. Keep the slash commands from the last time, which may still be right.
+        // Ignore the error. Only the slash commands need this list of the team's knowledge sources,
+        // and the present commands may still be right.
         return {.prompt_names = written_prompts(commands::codex::codex_dir())};
     }
     return {.directory_synced = true,

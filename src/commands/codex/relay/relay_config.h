@@ -23,7 +23,7 @@ void cleanup_config_to_official();
 void remove_model_catalog();
 
 // Removes two limits for the length of requests from Codex's configuration if an earlier version of
-// Korvel has written them. These limits are so high that long requests would cost twice as much.
+// Korvel has written them. They are too high: above a certain length, requests cost twice as much.
 // Logs the result. Never throws.
 void retire_stale_top_keys_on_startup(App& app);
 

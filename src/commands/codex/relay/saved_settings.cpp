@@ -108,7 +108,7 @@ bool our_key_is_left() {
 void save_user_settings(Before before) {
     auto saved = read_saved_settings();
     // If the saved settings still have to be restored (`is_due`), Codex's files may lack them only
-    // because Korvel has removed them. So don't replace the saved settings by empty ones.
+    // because Korvel has removed them. So don't replace the saved settings with empty ones.
     const auto config = present_user_settings();
     if (config && !(saved.is_due && config->empty())) saved.config = *config;
     const auto auth = present_auth_fields();

@@ -174,8 +174,8 @@ std::set<std::string> forked_threads(const path& codex_home) {
     for (const auto& [file, name] : rollouts) {
         const auto facts = thread_facts(file);
         if (const auto* parent = facts["forked_from_id"].string()) forked.insert(*parent);
-        // Also add the thread that contains the fork's earlier records. If a fork was forked again,
-        // that may be another thread than the parent.
+        // Also add the thread that contains the fork's earlier records. That may not be the parent:
+        // if the parent is a fork itself, its own parent can contain them.
         const auto owner = threads_of_parts.find(facts["history_base"]["thread_id"].text());
         if (owner != threads_of_parts.end() && owner->second != name.thread_id) {
             forked.insert(owner->second);

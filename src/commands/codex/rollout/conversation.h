@@ -19,8 +19,8 @@ std::set<std::string> stored_threads(const std::filesystem::path& codex_home);
 // their records.
 std::set<std::string> forked_threads(const std::filesystem::path& codex_home);
 
-// Returns all files of the thread whose newest file is `rollout`, oldest first, as far as they
-// exist.
+// Returns all files of the thread whose newest file is `rollout`, oldest first. If one is missing,
+// leaves out the older ones, too.
 std::vector<std::filesystem::path> files_of(const std::filesystem::path& rollout);
 // Calls `take` with every record of the thread whose newest file is `rollout`, oldest first, but
 // not with records that the user has rolled back. Keeps only one record in memory.

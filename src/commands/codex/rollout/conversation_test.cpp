@@ -94,8 +94,8 @@ TEST_CASE("a compressed conversation is unpacked whole or not at all") {
     const auto written_at = std::filesystem::last_write_time(sessions / packed);
     CHECK(unpack(sessions / name));
     CHECK(sessions.TestHome::read(name) == content);
-    // Decompressing must not change the file's time. Codex compresses only files that haven't
-    // changed for about a week.
+    // Decompressing must not change the file's time. Otherwise, Codex would wait another week
+    // before compressing the file again.
     CHECK(std::filesystem::last_write_time(sessions / name) == written_at);
     CHECK_FALSE(files::is_file(sessions / packed));
 }

@@ -59,8 +59,8 @@ History history_of(const std::filesystem::path& rollout) {
         if (type == "compacted" && replacement.is_array()) {
             const auto former = std::exchange(history.items, {});
             for (const auto& item : replacement.items()) {
-                // If Codex has kept an item unchanged when it compacted the thread, the item also
-                // keeps its provider.
+                // When Codex compacts a thread, some items stay unchanged. They still come from
+                // their original provider, which may not be the current one.
                 const auto kept = std::ranges::find(former, item.text(), &History::Item::text);
                 if (kept != former.end()) {
                     history.items.push_back(*kept);

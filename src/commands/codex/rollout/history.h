@@ -12,8 +12,8 @@
 // Reads the history of a thread as Codex sends it to the model.
 namespace desktop_lib::codex_rollout {
 
-// To hide reasoning that only another service can decrypt, Korvel gives the item this type. Codex
-// ignores items of unknown types.
+// Korvel gives this type to reasoning that only another service can decrypt. Codex ignores items of
+// unknown types, so this hides the reasoning.
 constexpr std::string_view hidden_reasoning = "reasonin_";
 
 // Returns the provider that Codex uses from this record on, or nothing if the record doesn't name

@@ -23,10 +23,10 @@ std::string_view head_of(std::string_view line) {
     return line.substr(0, 200);
 }
 
-// Korvel hides reasoning from Codex by giving it an unknown type. In older threads, whose records
-// have no numbers, the whole record gets this type, so that Codex can still add the numbers later.
-// In newer threads, only the item inside the record gets an unknown type. If Codex didn't know the
-// record's type, it would use the record's number again.
+// Korvel hides reasoning from Codex by giving it an unknown type. In older threads, the record
+// around the reasoning gets this type. Codex still has to number these records, and couldn't do
+// that if the reasoning itself had an unknown type. In newer threads, only the reasoning's own type
+// changes. If the record's type were unknown, Codex would use its number for another record, too.
 constexpr std::string_view hidden_record = "response_ite_";
 
 // Encrypted items other than reasoning can't be hidden. Instead, Korvel appends a record with a

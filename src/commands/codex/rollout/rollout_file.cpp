@@ -85,15 +85,16 @@ class ZstdBuffer : public std::streambuf {
 
 constexpr std::size_t longest_line = 4 << 20;
 
-// A record of more than 4 MiB without its long strings, such as the content of a picture or of a
-// deleted file. Messages stay, unless one of them is too long itself.
+// Shortens a record of more than 4 MiB by leaving out long strings, such as the content of a
+// picture or of a deleted file. Messages stay, unless one of them is too long itself.
 class ShortenedRecord {
  public:
     void add(std::string_view part) {
         for (const char c : part) add(c);
     }
 
-    // If the record is too long even without its long strings, this text isn't valid JSON.
+    // If the record is too long even without its long strings, this is only its end, which isn't
+    // valid JSON.
     const std::string& text() const { return text_; }
     Extent extent() const { return extent_; }
 
@@ -165,8 +166,7 @@ class Records {
             return whole_;
         }
 
-        // Skip long records that aren't events. All messages and actions are in events; the other
-        // records repeat them for the model, with pictures for instance.
+        // Skip long records that aren't events, because events contain all messages and actions.
         const auto head = text.substr(0, text.find(R"("payload":)"));
         if (head.contains(R"("type":")") && !head.contains(R"("type":"event_msg")")) {
             stream_.ignore(std::numeric_limits<std::streamsize>::max(), '\n');

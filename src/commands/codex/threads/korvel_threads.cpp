@@ -37,8 +37,8 @@ struct ThreadPast {
     // The thread's last model while Korvel's service was off, and its last model while the service
     // was on. When the thread moves, it gets the model that belongs to its new provider.
     std::optional<std::string> own_model, korvel_model;
-    // Whether Codex had the thread open when it was moved. Codex then goes on writing for the
-    // former provider, so the thread's file has to be changed once more when Codex has closed it.
+    // Whether Codex had the thread open when it was moved. Codex then goes on using the former
+    // provider, so the thread's file has to be changed once more when Codex has closed it.
     bool was_open = false;
 
     static constexpr auto fields = std::tuple{
@@ -113,7 +113,7 @@ void remember(const Path& codex_home, const std::vector<Move>& moves, bool adopt
 
 // ---- Choosing the provider
 
-// Returns those of Korvel's threads that belong to another provider than this one.
+// Returns Korvel's threads that don't belong to this provider.
 std::vector<Thread> threads_elsewhere(const Path& database, const Memory& memory,
                                       std::string_view provider) {
     json::Array ids;
@@ -222,8 +222,8 @@ void choose_models(const Path& codex_home, const toml::Document& config, const M
             model = models.instead_of(model);
         } else if (!(past.provider ? past.provider == provider : past.own_model.has_value()) &&
                    !models.replacement.empty()) {
-            // Codex's list of models doesn't contain those of a provider that the user has added.
-            // So take the model that the user has chosen in Codex.
+            // The provider may not offer the thread's model, and Codex doesn't list the models of
+            // the user's own providers. So take the model that the user has chosen in Codex.
             model = models.replacement;
         }
     }
@@ -285,8 +285,9 @@ bool settle_with_service_on(const Path& codex_home, const Path& database, const 
 bool settle_with_service_off(const Path& codex_home, const Path& database, const Memory& memory) {
     const auto config = codex_config::read().value_or(toml::Document());
     const bool is_users = user_has_custom_provider(config);
-    // Check this before moving any thread. Even if Codex closes an open thread during this call,
-    // another call has to correct what Codex has written until then.
+    // Check this before moving any thread. While Codex has a thread open, it may write Korvel's
+    // provider or model into its database again. Even if Codex closes the thread during this call,
+    // another call has to correct that.
     const bool is_open = custom_threads_are_users(config, memory)
                              ? any_is_still_open(codex_home, memory)
                              : any_is_open(codex_home);
@@ -370,7 +371,7 @@ bool restart_old_terminal_server(const std::set<std::string>& old) {
         return false;
     }
     // If Korvel's service was switched off, don't wait for turns that still use it, because they
-    // never end.
+    // can only fail.
     if (!is_on) std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
     if (server->runs_commands || any_turn_runs(threads)) return true;
     restart(codex_home, *server);
@@ -429,9 +430,9 @@ void take_custom_name(bool service_was_on) {
                              .provider = std::string(korvel_provider),
                              .keeps_file = true});
         }
-        // `adopt_threads` saves the present models of these threads, so that they get them back
-        // when Korvel's service is switched off. If that fails, they get the model that the user
-        // has chosen in Codex by then.
+        // `adopt_threads` saves the present model of each thread. The thread gets this model back
+        // when Korvel's service is switched off. If saving fails, the thread then gets the model
+        // that the user has chosen in Codex.
         if (!moves.empty()) adopt_threads(codex_home, *database, std::move(moves), {});
     }
     change_memory(codex_home, [&](Memory& memory) { memory.took_name_at_ms = now; });

@@ -72,9 +72,9 @@ Path codex_of_server(const Path& codex_home) {
 void restart(const Path& codex_home, const TerminalServer& server) {
     start_as_its_terminal(server,
                           {codex_of_server(codex_home), {"app-server", "daemon", "restart"}});
-    // The server would wait a minute for running turns, but turns that use Korvel's service never
-    // end after it was switched off. A second signal ends the server at once. Send it after a
-    // second, when the server has stored these turns, so that it can start them again later.
+    // After "restart", the server waits a minute for running turns. Turns that use Korvel's service
+    // can only fail once it is off, so this signal ends the server sooner. Send it after a second,
+    // when the server has stored the turns and can start them again later.
     std::this_thread::sleep_for(1s);
     kill(server.process, SIGTERM);
 }

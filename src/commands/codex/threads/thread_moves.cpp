@@ -177,7 +177,7 @@ class FirstRecord {
 
     // Returns the position and the text for changing the provider's name inside the file, which is
     // possible while Codex has the file open. Returns nothing if the new name is longer than the
-    // old one, or if a power cut could leave half of it.
+    // old one, or if it spans two disk sectors, because a power cut could then leave half of it.
     std::optional<std::pair<std::size_t, std::string>> in_place(std::string_view provider) const {
         constexpr std::string_view key = R"("model_provider":)";
         const auto found = text_.find(key);
@@ -320,8 +320,8 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
         }
     });
     try {
-        // Write the files to the disk before the database changes, because its change survives a
-        // power cut.
+        // Write the files to the disk first. Otherwise, after a power cut, the database could name
+        // the new provider, but the files still the old one.
         files::flush_disk(codex_home);
         update(database, moves, options);
         moved.count = moves.size();

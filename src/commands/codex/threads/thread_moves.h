@@ -15,8 +15,8 @@ namespace desktop_lib::commands::codex_migrate {
 
 using codex::Path;
 
-// Returns the path of Codex's database, or nothing if it doesn't exist. Throws if SQLite would
-// misunderstand the path.
+// Returns the path of Codex's database, or nothing if it doesn't exist. Throws if the path contains
+// characters that SQLite would misunderstand, such as "?".
 std::optional<Path> thread_database(const Path& codex_home);
 bool has_column(const sqlite::Database& database, std::string_view name);
 

@@ -149,8 +149,8 @@ class Installation {
     const std::string tool_;
 };
 
-// Downloads the whole installation script before running it, so that a broken download runs
-// nothing.
+// Downloads the whole installation script before running it. Otherwise, an interrupted download
+// could run half of the script.
 bool install_codex(Installation& installation) {
     const auto url = deployment::outside(deployment::codex_install_script);
     const files::TemporaryFolder folder;

@@ -9,7 +9,7 @@
 namespace desktop_lib::commands::codex {
 
 // The time limit for short commands of the program. Usually they take less than a second, but the
-// program is large, and a busy computer may need long to start it.
+// program is large, and a busy computer may take a long time to start it.
 constexpr std::chrono::seconds time_to_answer{60};
 
 // Returns the Codex program that we ask for its models and version: the first one that can be

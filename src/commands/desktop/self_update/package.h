@@ -50,8 +50,8 @@ std::optional<CachedPackage> read_cache(const files::Path& cache);
 
 // ---- Installing
 
-// Replaces the program by the file "korvel" from the package, a tar archive with gzip compression.
-// Even if that fails or the process is killed, either the old or the new program is complete.
+// Replaces the program with the file "korvel" from the package, a gzipped tar archive. Even if that
+// fails or the process is killed, either the old or the new program is complete.
 void install_program(std::string_view package, const files::Path& program);
 
 }  // namespace desktop_lib::commands::self_update

@@ -23,7 +23,7 @@ struct TrayAccount {
     std::optional<std::string> workspace_name;
     std::vector<TrayWorkspace> workspaces;
     std::optional<std::string> plan_label;
-    // How many percent of the quota for 5 hours and for a week are left.
+    // How much is left of the 5-hour quota and of the weekly quota, in percent.
     std::optional<double> window_5h_percent;
     std::optional<double> window_1w_percent;
     std::optional<std::string> wallet_label;

@@ -72,8 +72,8 @@ http::Response send(const http::Client& client, const std::string& key, const Re
     try {
         return client.fetch_now(std::move(sent), most_bytes);
     } catch (const http::RequestError& error) {
-        // The request couldn't be sent at all, for example because of the proxy settings, so don't
-        // try other addresses.
+        // The request couldn't be sent at all, for example because the proxy settings are invalid.
+        // Don't try other addresses, where it would fail, too.
         if (error.not_begun) throw Failure("团队查询服务初始化失败，请稍后重试。");
         throw;
     }

@@ -184,8 +184,8 @@ void add_commands(Commands& commands) {
     commands.in_background("network_proxy_preference", preference);
     commands.in_background("set_network_proxy_mode", set_mode, "mode", "cliRequestId");
     commands.in_background("system_proxy_info", system_proxy_info);
-    // For the page's connection check: a proxy that environment variables name is used instead of
-    // the one in the desktop's settings.
+    // The page's connection check needs this, because a proxy in environment variables takes
+    // precedence over the desktop's settings.
     commands.in_background("environment_names_proxy",
                            [] { return !proxy_of_environment(true).empty(); });
 }

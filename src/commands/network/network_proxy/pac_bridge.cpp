@@ -39,7 +39,7 @@ constexpr auto no_script = "what lies at the proxy script's address is no script
 
 // Returns the proxy script, and reads it again if it is older than ten minutes. If that fails, for
 // example because the user has left the office, the old script stays in use. If the address returns
-// something else than a script, such as the login page of a guest network, tries again after a
+// something other than a script, such as the login page of a guest network, tries again after a
 // minute.
 Task<std::shared_ptr<PacScript>> PacBridge::current_script() {
     const auto held = co_await mutex_.lock();
