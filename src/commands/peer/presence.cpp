@@ -102,7 +102,7 @@ Task<std::optional<std::string>> refusal_code(http::Stream& response) {
         const auto body = json::try_parse(text).value_or(json::Value());
         if (const auto* code = body["error"]["code"].string()) co_return *code;
     } catch (const http::RequestError&) {
-        // Report the refusal without a code.
+        // The response can't be read, so return no code.
     }
     co_return std::nullopt;
 }
@@ -162,8 +162,8 @@ Task<void> keep_sending(App& app) {
         try {
             co_await send_heartbeat(app);
         } catch (const Failure&) {
-            // Skip this heartbeat: an earlier error has left the saved token unusable. The page's
-            // next command fails for the same reason, so the page learns of the problem.
+            // After an earlier exception, the token may be half-changed, so send no heartbeat. The
+            // page learns of the problem from its next command, which fails, too.
         }
     }
 }
@@ -199,7 +199,7 @@ std::optional<AuthSnapshot> auth_snapshot() {
         const auto origin = network_route::origin();
         if (token && origin) return AuthSnapshot{*token, *origin};
     } catch (const Failure&) {
-        // An earlier error has left the token or the address unusable, so behave as if no user were
+        // After an earlier exception, the token may be half-changed, so behave as if no user were
         // signed in.
     }
     return std::nullopt;

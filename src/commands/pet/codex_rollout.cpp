@@ -82,7 +82,7 @@ constexpr std::size_t most_read_at_once = 512 << 10;
 // while.
 constexpr std::int64_t news_for_ms = 60 * 1000;
 
-// Returns the complete lines after `offset`, with their line feeds, and moves `offset` behind them.
+// Returns the complete lines after `offset`, with their line feeds, and moves `offset` past them.
 std::string new_lines(const path& file, std::uint64_t& offset) {
     const files::Reader reader(file);
     const auto size = reader.size();

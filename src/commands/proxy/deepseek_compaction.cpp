@@ -61,7 +61,8 @@ void ask_for_summary(Object& request, Array& input, Service service) {
     request.set("tools", Array());
     request.set("tool_choice", "none");
     request.set("parallel_tool_calls", false);
-    // Limit only DeepSeek's output: other services may count the model's reasoning as output, too.
+    // Limit only DeepSeek's output. Other services may count the model's reasoning as output, so a
+    // limit could cut off the summary.
     if (service == Service::deepseek) request.set("max_output_tokens", 16384);
     request.set("text", Object{{"format", Object{{"type", "text"}}}});
 }

@@ -8,9 +8,9 @@
 #include "net/http_client.h"
 
 // When a thread has grown long, Codex requests a compact form of it from the service. Codex can't
-// read the compact form, but sends it back with later requests. Most services can't make compact
-// forms. For these, the proxy lets the model write a summary, and wraps it in a capsule that takes
-// the compact form's place. In spite of its name, this serves all relay services, not only
+// read the compact form, but sends it back with later requests. If a service can't make compact
+// forms, the proxy asks the model for a summary instead, and wraps it in a capsule that takes the
+// compact form's place. In spite of its name, this file is for all relay services, not only
 // DeepSeek.
 namespace desktop_lib::commands::deepseek_compaction {
 
@@ -44,7 +44,8 @@ struct Prepared {
 // Changes a request for a service that can't compact threads itself. If Codex asks for a compact
 // form of the thread, asks the model for a summary instead. For DeepSeek, also unpacks earlier
 // summaries. Throws a CompactionFailure if the service can't use a summary in the request. `known`
-// is the body's outline, if the caller already has it. The model's name in the outline may differ.
+// is the body's outline, if the caller already has it. It may contain another model name than
+// `body`.
 Prepared prepare(std::string_view body, Service service, const json::Outline* known = nullptr);
 
 struct ConvertedAnswer {

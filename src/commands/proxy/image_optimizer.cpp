@@ -40,7 +40,8 @@ Picture decode_webp(const std::string& bytes) {
         [](guchar* pixels, gpointer) { WebPFree(pixels); }, nullptr));
 }
 
-// Returns whether a PNG is animated: only then, it has an "acTL" chunk before its pixels ("IDAT").
+// Returns whether a PNG is animated. Only then does it have an "acTL" chunk before its pixels
+// ("IDAT").
 bool is_animated_png(const std::string& bytes) {
     return bytes.substr(0, bytes.find("IDAT")).contains("acTL");
 }

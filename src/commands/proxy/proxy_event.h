@@ -67,8 +67,9 @@ constexpr auto json_names(ProxyFailure) {
     };
 }
 
-// An event about one request. Each request has one "start" and one "end" event. Between them,
-// "phase" events report its next stage, and "progress" events how much of the response has arrived.
+// An event about one request. Each forwarded request has one "start" and one "end" event. Between
+// them, "phase" events report its next stage, and "progress" events how much of the response has
+// arrived.
 struct ProxyEvent {
     std::uint64_t id = 0;
     ProxyEventKind kind = ProxyEventKind::start;

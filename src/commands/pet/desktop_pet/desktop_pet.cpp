@@ -79,8 +79,8 @@ std::optional<Position> saved_position(App& app) {
     }
 }
 
-// Returns the saved position, moved so far that the whole pet is visible. Returns nothing if its
-// monitor is gone.
+// Returns the saved position, adjusted so that the whole pet is visible. Returns nothing if no
+// monitor shows that position any more.
 std::optional<Position> saved_visible_position(App& app, const shell::Window& window) {
     const auto saved = saved_position(app);
     if (!saved) return std::nullopt;
@@ -132,7 +132,7 @@ void show_overlay(App& app) {
     pet.show();
 }
 
-// Saves the setting first, so that a pet that can't be shown now appears at the next start.
+// Saves the setting first, so that the pet appears at the next start even if it can't be shown now.
 DesktopPetStatus set_enabled(App& app, bool on) {
     save_enabled(app, on);
     return app.on_window_thread([&] {

@@ -23,8 +23,8 @@ shell::WindowOptions floating_window(std::string label, std::string title, std::
 // pet.
 shell::Window& ensure_pet_window(App& app);
 
-// Called when the user closes a window through the desktop. Switches the pet off if this is the
-// pet's window.
+// Called when the user closes a window, for example with Alt+F4. Switches the pet off if this is
+// the pet's window.
 void on_close_requested(App& app, const std::string& window);
 void on_moved(App& app, const std::string& window, shell::Position position);
 // Called when monitors have changed. Moves the pet, because its saved position may have become

@@ -152,8 +152,8 @@ DesktopPetTaskPanelState apply_task_panel(App& app) {
     if (!monitor) throw Failure(friendly_error);
 
     auto shown = snapshot();
-    // While the user drags the pet, make the panel's window as low as a single bar, even if the
-    // panel contains only one task.
+    // During a drag, the window gets the height of a collapsed panel, even for a single task.
+    // `snapshot` sets `compact` only for two or more tasks.
     shown.compact = now.dragging;
     const auto height = task_panel_height(shown);
     const auto place = pet->position();

@@ -28,9 +28,9 @@ class StoredAssets {
     std::map<std::string, StoredAsset> assets_;
 };
 
-// Uploads the pictures and files in a request, and replaces them by their addresses. Leaves those
-// that can't be uploaded in the request. Adds their number and size to `running.known`, for the
-// request log. Never throws.
+// Uploads the pictures and files in a request, and replaces them with their addresses. What can't
+// be uploaded stays in the request. Notes the number and size of the replaced ones in
+// `running.known`, for the request log. Never throws.
 Task<void> replace_assets_with_urls(ProxyShared& proxy, const ProxyUpstreamConfig& upstream,
                                     const GatewayCaps& caps, Content& content,
                                     EndEventGuard& running);

@@ -53,7 +53,8 @@ class EventSink {
     mutable Guarded<std::deque<ProxyEvent>> recent_;
 };
 
-// Sends the "end" event of a request that was refused before it had an EndEventGuard.
+// Sends the "end" event of a request that fails before it is forwarded. For forwarded requests,
+// EndEventGuard does that.
 void emit_end(EventSink& sink, const ProxyEvent& known, int status, std::string error,
               std::optional<ProxyFailure> failure = std::nullopt);
 
@@ -65,7 +66,7 @@ struct ProxyStats {
 };
 
 // A request that is being forwarded. It counts as active until it ends: with the last byte, with an
-// error, or because the client leaves. In each case, exactly one "end" event is sent.
+// error, or because the client disconnects. In each case, exactly one "end" event is sent.
 class EndEventGuard {
  public:
     // Counts the request and sends its "start" event with the values in `known`.

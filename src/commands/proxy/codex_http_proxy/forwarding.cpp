@@ -185,7 +185,7 @@ Task<std::optional<Refusal>> prepare_compaction(const IncomingRequest& request,
                                                 const Destination& destination,
                                                 std::string_view model, const Content& before_model,
                                                 Outgoing& outgoing) {
-    // A compressed body can't be searched, so forward it as it is.
+    // Compacted parts can't be found in a compressed body, so forward it as it is.
     if (request.exchange.headers().find("content-encoding")) co_return std::nullopt;
     const auto service = compacting_service(destination, model);
     const auto* known = before_model.json ? &*before_model.json : nullptr;
@@ -350,7 +350,7 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
     if (outgoing->conversation &&
         co_await learn_from_refusal(proxy, request.turn, destination.upstream.api_key,
                                     outgoing->conversation, *response)) {
-        // Send the request again: `prepare` now replaces the items that the service has refused.
+        // Send the request again: `prepare` now replaces the parts that the service couldn't read.
         response->reset();
         known.encoding = std::nullopt;
         co_await take_body(request, std::move(outgoing->conversation));

@@ -297,7 +297,7 @@ TEST_CASE("Codex's turns wait for an upstream that can't be reached, others are 
 }
 
 TEST_CASE("a client that leaves ends its request upstream") {
-    // The client leaves before the response, and in the middle of it.
+    // The client disconnects before the response, or in the middle of it.
     for (const bool answers : {false, true}) {
         CAPTURE(answers);
         Signal asked, answered, left;
@@ -386,8 +386,8 @@ TEST_CASE("a service that can't read a conversation gets it once more, in a read
     CHECK(ask(thought) == Bodies{readable});
     CHECK(proxy.events("end", 3).size() == 3);
 
-    // The "compaction" item may come from this very service. So the proxy replaces it only if the
-    // service refuses the request even without the other item.
+    // The "compaction" item may come from this service, which could then decrypt it. So the proxy
+    // first removes only the "reasoning" item, and replaces the other only if that doesn't help.
     const auto summary = R"(,{"encrypted_content":"a","type":"compaction"})"s;
     const auto other_thought = R"(,{"type":"reasoning","id":"rs_2"})"s;
     const auto bodies = ask(summary + other_thought);

@@ -34,8 +34,8 @@ void Meter::take(std::string_view piece) {
     lines_end_ = line_feed ? static_cast<const char*>(line_feed) - piece.data() + 1 : 0;
     if (lines_end_ > 0) deltas_ += std::exchange(waiting_deltas_, 0);
 
-    // A text such as `_tokens":` may be spread over two pieces. So first search the end of the last
-    // piece together with the beginning of this one. Then search the rest.
+    // A text such as `_tokens":` may be spread over two pieces. So first search the end of the
+    // previous piece together with the beginning of this one. Then search the rest.
     const auto phase_before = known.phase;
     constexpr std::size_t seam_size = 48;
     const auto early = std::min(seam_size, piece.size());

@@ -16,8 +16,8 @@ class Meter {
     void finish();
 
  private:
-    // How many bytes are kept from the end of a piece. This is enough for a text such as
-    // `"output_tokens": 1234`.
+    // How many bytes are kept from the end of a piece. The next piece may continue a text that
+    // begins there, such as `"output_tokens": 1234`.
     static constexpr std::size_t tail_size = 64;
 
     // A part of the response. The text before position `old` has already been searched.

@@ -31,8 +31,8 @@ namespace {
 
 constexpr std::size_t most_collected = 256 << 10;
 
-// Returns the page's code for a refusal that the service calls `name`. Returns an empty text if
-// `name` stands for another error.
+// Converts the service's name for a refusal into the code that Korvel's page knows. Returns an
+// empty text for other errors.
 std::string_view risk_named(const json::Value& name) {
     constexpr std::pair<std::string_view, std::string_view> risks[] = {
         {"cyber_policy", "cyber_policy"},

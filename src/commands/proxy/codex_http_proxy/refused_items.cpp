@@ -92,8 +92,8 @@ std::deque<std::string> answers_before_compaction(const std::optional<std::strin
             "select rollout_path from threads where id = ?1", {*thread_id});
         return codex_rollout::history_of(rollout.value_or("")).answers_before;
     } catch (const Failure&) {
-        // Ignore the failure. The model then learns that a part of the thread is missing, but not
-        // the last answers in that part.
+        // Ignore the failure: the text that replaces the compacted part of the thread then doesn't
+        // quote the assistant's last answers.
         return {};
     }
 }

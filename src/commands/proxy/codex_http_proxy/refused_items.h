@@ -8,7 +8,7 @@
 // Some items of a conversation are encrypted, such as the model's reasoning (see sealed_items.h).
 // When a thread continues with another service, that service refuses the items that it can't
 // decrypt. Codex sends them with every request, so the proxy remembers them, and removes them or
-// replaces them by readable text.
+// replaces them with readable text.
 namespace desktop_lib::commands::codex_http_proxy {
 
 // The items that services have refused since the proxy started, and what replaces them.

@@ -60,8 +60,9 @@ std::string endpoint_url(std::string_view base, std::string_view path) {
 Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http::Request request,
                                          std::chrono::seconds limit) {
     static const http::Client client(network_proxy::builder());
-    // Use the address as our own parser reads it, so that the key goes to the host that was checked
-    // when the address was saved.
+    // Our own parser checked the address when it was saved, but the HTTP library may read an
+    // unusual address differently. So send what our parser reads, or the key could go to another
+    // host.
     if (const auto url = Url::parse(request.url)) request.url = url->text();
     request.headers.add("authorization", "Bearer " + service.api_key);
     request.connect_timeout = std::chrono::seconds(10);

@@ -17,8 +17,8 @@ Task<std::unique_ptr<http::Stream>> send(const CustomRelayService& service, http
 // Reads the response's body. Returns an empty text if it is longer than `most` or breaks off.
 Task<std::string> read_text(http::Stream& response, std::size_t most = 2'000'000);
 
-// Replaces the service's key by "***". For log lines and messages, because some services repeat the
-// key in their responses.
+// Replaces the service's key with "***". For log lines and messages, because some services repeat
+// the key in their responses.
 std::string without_key(std::string_view text, const CustomRelayService& service);
 
 // Returns the model that Codex's configuration names, or a default. Never throws.

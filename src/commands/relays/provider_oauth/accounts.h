@@ -127,7 +127,7 @@ class Manager {
     void check_generation(const OwnedBinding& binding, std::uint64_t generation);
 
     std::optional<PendingReset> pending_reset(const std::string& account_id);
-    // Saves that the credit with this id is being spent to reset the account's usage limits. When
+    // Records that the credit with this id is being spent to reset the account's usage limits. When
     // this returns, the file has reached the disk. Throws a Failure if the account's tokens have
     // changed, so that `generation` is out of date.
     void begin_reset(const OwnedBinding& binding, std::uint64_t generation, const std::string& id);

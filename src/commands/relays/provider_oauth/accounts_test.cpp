@@ -128,8 +128,8 @@ TEST_CASE("a failed renewal is tried again after half a minute, a refused accoun
         accounts.service = [&](Account&) -> Task<void> { co_return throw Failure(reason); };
 
         CHECK(ask() == "busy");
-        // The response contained a new refresh token. It must be saved, because the old one would
-        // not be accepted again.
+        // The renewal failed after a new refresh token had arrived. That token must be saved,
+        // because the old one wouldn't be accepted again.
         CHECK(accounts.saved_refresh_token() == "refresh-1");
         accounts.clock.advance(29s);
         CHECK(ask() == "账号授权暂时无法刷新，请稍后重试。");

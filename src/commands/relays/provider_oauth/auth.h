@@ -33,7 +33,8 @@ void ensure_success(const Reply& reply);
 // Returns the text with this key. Throws a Failure if it is missing, empty or has control
 // characters.
 std::string text_field(const json::Value& value, std::string_view key);
-// Returns the number with this key, also if it is written as text, or else `otherwise`.
+// Returns the number with this key, which may be written as text. Returns `otherwise` if there is
+// none.
 std::int64_t number(const json::Value& value, std::string_view key, std::int64_t otherwise);
 
 // Gives the account the tokens from the account service's response, and the user's data that they

@@ -79,7 +79,7 @@ Value image_edit_of(const codex_http_proxy::multipart::Form& form) {
     }
     if (pictures.empty()) return request;
 
-    // Put the pictures that the field "images" lists before those that the form contains as files.
+    // First come the pictures in the field "images", then those that the form contains as files.
     if (auto* named = request.find("images")) {
         if (!named->array()) throw Failure("图片列表格式不正确。");
         pictures.insert(pictures.begin(), named->array()->begin(), named->array()->end());

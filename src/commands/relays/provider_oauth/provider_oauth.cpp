@@ -71,8 +71,8 @@ void on_start(App& app) {
 }
 
 void on_exit(App& app) {
-    // Wait as long as the account service may take to respond. If its new tokens were lost, the
-    // user would have to sign in again.
+    // If tokens are being renewed, wait as long as the account service may take to respond. If the
+    // new tokens were lost, the user would have to sign in again.
     manager(app).finish(35s);
 }
 

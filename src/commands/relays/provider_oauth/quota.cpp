@@ -126,8 +126,8 @@ Task<void> spend(const Account& account, const std::string& request_id) {
                                             json::Object{{"redeem_request_id", request_id}});
         if (auth::is_success(reply)) co_return;
     } catch (const Failure&) {
-        // ChatGPT may have received the request and spent the credit in spite of the error, so
-        // report below that the result is unknown.
+        // ChatGPT may have reset the usage limits in spite of the error, so report below that the
+        // result is unknown.
     }
     throw Failure(unconfirmed);
 }

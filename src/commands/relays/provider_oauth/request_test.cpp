@@ -7,7 +7,7 @@ using namespace desktop_lib::commands::provider_oauth;
 
 namespace {
 
-// Returns the body that the backend gets, or the message of the refusal.
+// Returns the body that the backend gets, or the error message if the request is refused.
 std::string sent(Endpoint endpoint, const std::string& body, const http::Headers& headers = {}) {
     try {
         const auto request = prepare_request(endpoint, "", headers, http::body_of(body));

@@ -29,11 +29,11 @@ std::vector<std::string> models(const json::Value& catalogue);
 
 // ---- Events
 
-// Returns the event's JSON with its type, or nothing for "[DONE]", which ends some streams. Throws
-// a Failure if the event isn't JSON.
+// Returns the event's JSON. If necessary, its "type" is taken from the event's name. Returns
+// nothing for "[DONE]", which ends some streams. Throws a Failure if the event isn't JSON.
 std::optional<json::Value> event_value(const http::Event& event);
 
-// Replaces the event's error details by those that may be shown. Returns whether it is the last
+// Replaces the event's error details with those that may be shown. Returns whether it is the last
 // event of its stream.
 bool sanitize_event(json::Value& event);
 // Returns whether the last event of a stream says that the response failed.

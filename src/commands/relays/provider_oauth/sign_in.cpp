@@ -290,8 +290,8 @@ Task<LoginPoll> poll_sign_in(App& app, std::string owner_user_id, std::string lo
         }
     }
 
-    // If an earlier poll got an account but couldn't save it, use that account, because the code
-    // works only once.
+    // If an earlier poll got an account but couldn't save it, save that account now. The account
+    // service issues the tokens of a sign-in only once.
     if (!sign_in->account && now() >= sign_in->next_poll_at) {
         sign_in->next_poll_at = now() + sign_in->interval;
         if (auto grant = co_await ask_for_grant(*sign_in)) {

@@ -7,7 +7,7 @@ using namespace desktop_lib::commands::custom_relay;
 
 namespace {
 
-// Returns the text as it would be stored, or the message of the refusal.
+// Returns the text as it would be stored, or the error message if it isn't allowed.
 std::string outcome(std::string (*rule)(std::string_view), const std::string& typed) {
     try {
         return rule(typed);

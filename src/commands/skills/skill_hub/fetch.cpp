@@ -35,8 +35,8 @@ MarketplaceRequest file_of(const std::string& slug, const std::string& version,
             .query = {{"path", path}, {"version", version}}};
 }
 
-// Like `client.json`, but writes the result to `response`, so that several requests can run at
-// once.
+// Like `client.json`, but writes the result to `response`: `all_of`, which runs several requests at
+// once, accepts only tasks that return nothing.
 template <class Record>
 Task<void> load(const MarketplaceClient& client, std::string label, MarketplaceRequest request,
                 Record& response) {

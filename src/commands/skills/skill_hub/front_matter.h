@@ -12,7 +12,8 @@
 // Reads the metadata of skills, which is written in YAML.
 namespace desktop_lib::commands::skill_hub {
 
-// A text in YAML. It is shared, because a short alias can repeat a long text very often.
+// A text in YAML. It is shared, because short aliases can repeat a long text so often that copies
+// would fill the memory.
 using YamlText = std::shared_ptr<const std::string>;
 
 struct YamlEntry {

@@ -17,7 +17,8 @@ Task<SkillInstallStatus> install_skill_hub_skill(SkillHubInstallRequest request)
 SkillInstallStatus install_with_roots(const Path& skills_root, const Path& state_root,
                                       const SkillPackage& package);
 
-// Moves a skill that Korvel installed into the backups. Its entries in Codex's configuration stay.
+// Removes a skill that Korvel has installed, and keeps it as a backup. Its entries in Codex's
+// configuration stay.
 void remove_skill_hub_skill(const std::string& id);
 
 // Finishes or undoes changes that were interrupted when the program ended. Only logs failures.
