@@ -5,7 +5,8 @@
 
 namespace desktop_lib::commands::workbuddy {
 
-// Returns the handler for WorkBuddy's chat completions: POST /workbuddy/v1/chat/completions
+// Returns the handler for chat requests from WorkBuddy, another AI agent on this computer:
+// POST /workbuddy/v1/chat/completions
 http::Handler endpoint(App& app);
 
 }  // namespace desktop_lib::commands::workbuddy

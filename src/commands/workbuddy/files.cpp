@@ -16,7 +16,7 @@ void safe_regular(const Path& path) {
     if (info && !info->is_file()) throw Failure("配置文件不是普通文件，请核对目录后重试。");
 }
 
-// Searches Info.plist as text, which is enough to find the version.
+// Returns WorkBuddy's version from its Info.plist. Searches the text instead of parsing the XML.
 std::optional<std::string> version_in(std::string_view properties) {
     for (const std::string_view mark : {"<key>CFBundleShortVersionString</key>", "<string>"}) {
         const auto found = properties.find(mark);

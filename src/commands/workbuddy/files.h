@@ -18,8 +18,8 @@ struct Installation {
 // usually finds nothing on Linux. Never fails.
 Installation installation();
 
-// Returns WorkBuddy's configuration folder: `requested`, or else `saved`, or else the one that the
-// environment or WorkBuddy's installation names. The folder may not exist.
+// Returns WorkBuddy's configuration folder: `requested`, or else `saved`, or else the one that an
+// environment variable names, or else WorkBuddy's default. The folder may not exist.
 Path directory(const std::optional<Path>& saved, const std::optional<Path>& requested);
 // Returns the path if it is absolute and contains no "..". Otherwise throws a Failure.
 Path checked_dir(Path path);
@@ -32,7 +32,7 @@ std::optional<std::string> read_bytes(const Path& path);
 // at once if the folder is already locked.
 files::Lock lock_directory(const Path& folder);
 
-// Replaces the file as a whole.
+// Replaces the file atomically.
 void atomic(const Path& path, std::string_view bytes);
 void write_json(const Path& path, const json::Value& value, json::Keys keys = json::Keys::as_given);
 

@@ -98,8 +98,8 @@ void check_names(const std::vector<ModelBinding>& models) {
     }
 }
 
-// Throws a Failure if the list in the previous folder still contains our models. The user must
-// remove them first, because nobody would do that after the change to the new folder.
+// Throws a Failure if the user chooses another configuration folder of WorkBuddy while the previous
+// one still contains our models. After the change, nobody would remove those models.
 void check_old_folder(const Settings& settings, const std::string& owner, const Path& folder) {
     const auto* account = settings.account_of(owner);
     if (account && !paths::same(account->directory, folder) && ledger_at(account->directory)) {

@@ -42,10 +42,10 @@ void prepare_menu_binding(ModelBinding& binding, const Provider& provider, const
 json::Value model_entry(const ModelBinding& binding, const Provider& provider, std::uint16_t port,
                         const std::string& token);
 
-// Replaces our entries in WorkBuddy's list of models by `entries`. If `document` also has a
+// Replaces our entries in WorkBuddy's list of models with `entries`. If `document` also has a
 // whitelist of models, adds ours to the whitelist. Returns the ids on the whitelist that we have
-// added. Throws a Failure if the user has changed one of our entries, or has another entry with the
-// id of a new one.
+// added. Throws a Failure if the user has changed one of our entries, or if one of the user's own
+// entries has the same id as one in `entries`.
 std::vector<std::string> merge(json::Value& document, const Ledger* ledger,
                                const json::Array& entries);
 

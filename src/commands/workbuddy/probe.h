@@ -20,7 +20,7 @@ struct WorkBuddyProbeResult {
         json::required("message", &WorkBuddyProbeResult::message),
     };
 };
-// Tests a model with a small request to our endpoint, where WorkBuddy's requests arrive, too.
+// Tests a model by sending a small request to our endpoint, as WorkBuddy does.
 Task<WorkBuddyProbeResult> workbuddy_probe(App& app, std::string owner_user_id, ModelBinding model);
 
 }  // namespace desktop_lib::commands::workbuddy

@@ -72,9 +72,9 @@ OwnershipManifest read_manifest(const Path& file) {
     }
 }
 
-// Returns the first characters of the repository's fingerprint, which are the name of a folder in
-// the path of the copy. Throws if the fingerprint isn't hexadecimal, because other characters could
-// lead to another folder.
+// Returns the first characters of the repository's fingerprint, which are part of the path of the
+// thread's copy of the repository. Throws if the fingerprint isn't hexadecimal, because characters
+// such as "../" could lead to another folder.
 std::string checked_fingerprint(const Workspace& workspace) {
     constexpr std::size_t used = 24;
     if (!workspace.repo_fingerprint) throw Failure("旧工作区缺少仓库标识");

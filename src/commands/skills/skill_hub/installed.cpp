@@ -207,7 +207,7 @@ void store_presentation(const std::string& id, const ApiInstalledPresentation& s
     try {
         mutation_lock().with([&](auto) {
             const auto folder = codex::user_skills_root() / id, state_root = user_state_root();
-            // The skill may have been removed or updated in the meantime.
+            // The skill may have been removed or updated while its details were being requested.
             if (!files::is_folder(folder)) return;
             auto marker = read_marker(state_root, folder, id);
             if (!marker || marker->id != id) return;

@@ -35,7 +35,7 @@ class MarketplaceUnreachable : public Failure {
 Task<std::string> skill_hub_response_bytes(std::string label, http::Stream& response,
                                            std::size_t limit);
 
-// Sends the requests that one command needs. Several can run at the same time.
+// Sends the requests that one command needs. It can send several requests at the same time.
 class MarketplaceClient {
  public:
     // Sends a request. Follows redirects, but only to the marketplace's own hosts. Throws an

@@ -24,8 +24,8 @@ bool safe_local_component(std::string_view name);
 // Returns the name without white space at its ends, or nothing if it can't be shown in one line.
 std::optional<std::string> safe_display_name(const std::optional<std::string>& name);
 
-// The name of a file in a skill's folder. The file says that Korvel has installed the skill. It is
-// deleted once the owner record, which is outside of the folder, says so too.
+// While Korvel installs a skill, a file with this name marks the skill's folder as Korvel's.
+// Afterwards, a record outside of the folder does that (see OwnerMarker).
 inline constexpr std::string_view marker_file = ".korvel-skill.json";
 
 }  // namespace desktop_lib::commands::skill_hub

@@ -9,8 +9,8 @@
 #include "base/json/records.h"
 
 // What the marketplace says about the package of one version, and how it is verified. The manifest
-// contains a hash of each file. The marketplace signs a text with the skill's name, the version,
-// and a hash over the manifest.
+// contains a hash of each file. The marketplace signs a JSON text, which contains the skill's name,
+// the version, and a hash over the manifest.
 namespace desktop_lib::commands::skill_hub {
 
 struct ApiRemoteFile {

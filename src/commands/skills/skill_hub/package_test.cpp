@@ -223,7 +223,7 @@ TEST_CASE("a SKILL.md tells its name and what it does") {
     // Deep nesting must neither overflow the stack nor take minutes.
     const auto deep = "---\nname: a\ndescription: b\nx: " + std::string(1 << 20, '[') + "\n---\n";
     CHECK(failure_of([&] { parse_frontmatter(deep); }).starts_with("invalid YAML frontmatter"));
-    // Many references to one long text must not multiply its size, here to 100 GB.
+    // YAML aliases of a long text must not copy the text. Here, the copies would take 100 GB.
     auto many = "---\nname: a\ndescription: &x " + std::string(1 << 20, 'b') + "\n";
     for (int i = 0; i < 100'000; ++i) many += "c: *x\n";
     CHECK(parse_frontmatter(many + "---\n").description.size() == 1 << 20);

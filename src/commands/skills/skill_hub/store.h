@@ -67,8 +67,8 @@ struct OwnerMarker {
 };
 
 // Returns what Korvel has recorded about the skill in `folder`: the skill's owner record or, if
-// that is missing, the marker file in the folder. Returns nothing if neither is valid. The result
-// may describe another skill, so compare its id.
+// that is missing, the marker file in the folder. Returns nothing if neither is valid. The marker
+// file may have been copied from another skill, so check the id in the result.
 std::optional<OwnerMarker> read_marker(const Path& state_root, const Path& folder,
                                        std::string_view id);
 std::optional<OwnerMarker> read_marker_file(const Path& path);
@@ -77,7 +77,8 @@ void write_owner_record(const Path& state_root, const OwnerMarker& marker);
 // Does nothing if there is no record.
 void remove_owner_record(const Path& state_root, std::string_view id);
 
-// Deletes the marker file in a skill's folder. Call this after writing the owner record.
+// Deletes the file in a skill's folder that says that Korvel has installed the skill. It is needed
+// only until the owner record says the same.
 void remove_marker_file(const Path& folder);
 
 // Returns the text of a marker file or owner record.
@@ -96,8 +97,8 @@ inline constexpr std::uint64_t most_package_bytes = 256 << 20;
 
 // Returns one checksum for all files of a package: "sha256:…".
 std::string checksum_files(const std::vector<SkillPackageFile>& files);
-// Like `checksum_files`, for a folder. Throws a Failure with an English message if no package can
-// contain these files.
+// Like `checksum_files`, for a folder. Throws a Failure with an English message if the folder can't
+// be a valid package, for example because it contains a link.
 std::string checksum_folder(const Path& folder);
 // Returns whether the folder still contains exactly the files that were installed.
 bool is_intact(const Path& folder, const OwnerMarker& marker);

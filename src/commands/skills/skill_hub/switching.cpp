@@ -26,7 +26,7 @@ std::optional<Path> real_path(const Path& path) {
     }
 }
 
-// The path of a skill as it was written, and the same path without links. Codex's configuration may
+// The path of a skill as it was written, and with its links resolved. Codex's configuration may
 // name a skill through a link, so two paths are equal if either form matches.
 struct SkillPath {
     explicit SkillPath(const Path& path)
@@ -81,10 +81,9 @@ const toml::Item& skill_entries(const toml::Document& config) {
     return entries.kind() == toml::Kind::array_of_tables ? entries : none;
 }
 
-// Returns Codex's configuration without the entries that switching a skill on or off may change, to
-// check that such a change keeps everything else. Leaves out the entries of this skill and of all
-// skills in the user's skills folder. If this skill is a link, its entries may contain a path
-// outside of that folder.
+// Returns the part of Codex's configuration that must stay the same when this skill is switched on
+// or off. Leaves out all entries for skills in the user's skills folder, and entries that refer to
+// this skill by its name or through a link.
 std::string stripped_skill_config(const std::string& text, const Path& folder) {
     const auto root = codex::user_skills_root();
     const Skill skill(folder);

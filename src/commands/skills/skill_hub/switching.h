@@ -40,9 +40,9 @@ bool skill_enabled(const toml::Document& config, const Path& folder);
 // Switches a skill in the user's skills folder on or off, whether or not Korvel has installed it.
 void set_skill_hub_skill_enabled(const std::string& id, bool enabled);
 
-// Call this before a skill's folder is renamed. If the skill is switched off, also switches it off
-// in its new folder, unless the configuration already has an entry for that. Takes the paths of
-// both "SKILL.md" files. The old entry stays.
+// Call this before replacing a skill with one that has a new name. If the old skill is switched
+// off, also switches off the new one, unless the configuration already has an entry for the new
+// one. Takes the paths of both "SKILL.md" files.
 void preserve_renamed_skill_disabled(const Path& old_file, const Path& new_file);
 
 }  // namespace desktop_lib::commands::skill_hub

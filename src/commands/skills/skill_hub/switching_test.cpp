@@ -15,7 +15,7 @@ struct Skills : TestHome {
         std::filesystem::create_directory_symlink(path() / skills / "alpha", path() / "link");
     }
 
-    // Replaces "~/" by the path of the test's home folder.
+    // Replaces the "~" in paths with the test's home folder.
     std::string with_home(std::string text) const {
         for (std::size_t at; (at = text.find("~/")) != text.npos;) {
             text.replace(at, 1, path().native());

@@ -91,8 +91,8 @@ void delete_unneeded_attachments() {
     const auto all_kept = files::entries_or_none(kept_folder());
     if (all_kept.empty()) return;
     const auto codex_home = codex::codex_dir();
-    // Codex's database may lack a thread that still exists, because Codex may just be rebuilding
-    // it. So also look for the files in which Codex stores its threads.
+    // While Codex rebuilds its database, existing threads may be missing there. So also look for
+    // the files in which Codex stores its threads.
     const auto stored = codex_rollout::stored_threads(codex_home);
     for (const auto& kept : all_kept) {
         const auto thread_id = kept.filename().native();

@@ -75,7 +75,7 @@ struct ImportReport {
         json::required("outcome", &ImportReport::outcome),
     };
 };
-// One import runs at a time.
+// Waits while another import is running.
 Task<ImportReport> import_received_chatpack(App& app, std::string upload_id, std::string work_dir);
 
 }  // namespace desktop_lib::commands::codex_transfer

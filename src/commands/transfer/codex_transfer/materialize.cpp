@@ -265,7 +265,7 @@ Task<std::string> import_with(Path codex_program, Path codex_home,
         try {
             co_await codex.ask(5, "thread/delete", {{"threadId", thread_id}});
         } catch (const Failure&) {
-            // Ignore this failure: the incomplete import is what the user has to know.
+            // Ignore this failure: the user only has to know that the import is incomplete.
         }
         throw Incomplete("导入后的记录校验失败,未保留不完整会话。");
     }

@@ -17,8 +17,8 @@ struct RelatedThread {
     std::string thread_id;
     Relation relation;
 };
-// Returns the thread that is closest to the received conversation, or nothing if the user has
-// deleted or archived all threads in `carriers`.
+// `carriers` contains this computer's threads from the same conversation. Returns the one that is
+// closest to `received`, or nothing if the user has deleted or archived all of them.
 std::optional<RelatedThread> compare_registered_threads(const Path& codex_home,
                                                         const TransferRegistry& carriers,
                                                         const PortableConversation& received);

@@ -14,15 +14,15 @@ Path registry_path(const App& app) {
     return app.folders().data / "chat-transfer" / "registry.json";
 }
 
-// Creates the id that this computer has in exported conversations. Returns the same id each time,
-// because the first conversation is exported before the id is saved.
+// Creates the id that this computer has in exported conversations. The id is saved only after the
+// first export, so every call until then has to return the same one.
 const std::string& new_device_id() {
     static const std::string id = "desktop_" + crypto::new_uuid();
     return id;
 }
 
-// The file with the conversations that were sent or received. It can have hundreds of megabytes, so
-// its entries are parsed only when needed.
+// The file with the conversations that were sent or received. It can be hundreds of megabytes in
+// size, so its entries are parsed only when needed.
 class RegistryFile {
  public:
     explicit RegistryFile(const Path& path)

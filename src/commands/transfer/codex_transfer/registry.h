@@ -37,7 +37,8 @@ using Wanted =
 // Returns the registry, empty if there is none yet. It contains whole conversations, so only the
 // threads for which `wanted` returns true are read.
 TransferRegistry load_registry(const App& app, const Wanted& wanted);
-// Adds or replaces one entry, and keeps copies of the files in the folder `attachments`.
+// Adds or replaces the thread's entry. Also keeps copies of the thread's attachments, because the
+// folder `attachments` is temporary.
 void save_thread(const App& app, const std::string& thread_id, const RegistryThread& entry,
                  const Path& attachments);
 
@@ -46,8 +47,8 @@ void save_thread(const App& app, const std::string& thread_id, const RegistryThr
 std::optional<std::uint64_t> imported_boundary(const RegistryThread& entry,
                                                const std::string& thread_id);
 
-// Replaces the events at the start of a thread with the same events from `entry`, as they were last
-// sent or received. So they keep the ids, times and origins that they have on other devices.
+// If events at the start of a thread were already sent or received, replaces them with their copies
+// in `entry`. The copies have the ids, times and origins that other devices know.
 std::vector<PortableEvent> align_imported_prefix(std::vector<PortableEvent> events,
                                                  const RegistryThread* entry,
                                                  const ThreadRow& thread, const Path& codex_home);

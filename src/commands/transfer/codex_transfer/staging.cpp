@@ -23,7 +23,7 @@ std::vector<path> stagings_named(std::string_view start) {
             if (entry.filename().native().starts_with(start)) stagings.push_back(std::move(entry));
         }
     } catch (const std::exception&) {
-        // The folder for temporary files can't be read, so there is nothing to delete in it.
+        // The folder for temporary files can't be read, so we can't delete anything in it.
     }
     return stagings;
 }
@@ -38,7 +38,7 @@ void close_stagings() {
     closed = true;
     for (const auto& staging : stagings_named(own_name_start())) {
         // This may fail if another task still writes into the folder. Then Korvel deletes the
-        // folder when it starts next.
+        // folder the next time it starts.
         std::error_code ignored;
         std::filesystem::remove_all(staging, ignored);
     }

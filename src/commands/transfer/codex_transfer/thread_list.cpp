@@ -33,7 +33,7 @@ class CodexSidebarIndex {
     bool contains(const std::string& thread_id) const {
         return projects_of_threads_.contains(thread_id) || projectless_.contains(thread_id);
     }
-    // Sets the project or working folder under which the list shows the thread.
+    // Sets the thread's group in the list of threads to send: a project or a working folder.
     void group(TransferThread& thread, const std::string& cwd,
                const std::optional<std::string>& home) const;
 

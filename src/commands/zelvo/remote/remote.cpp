@@ -107,8 +107,8 @@ void on_start(App& app) {
 }
 
 void on_exit(App&) {
-    // End the app-servers even if an unexpected error has interrupted an earlier change to the
-    // values below. Otherwise, Codex could keep running after Korvel has quit.
+    // After an unexpected error, `with` would refuse access to the app-servers. End them even then.
+    // Otherwise, Codex could keep running after Korvel has quit.
     window_server().with_even_broken([](Slot& server) { server.reset(); });
     runners().with_even_broken([](Runners& runners) {
         runners.ended = true;

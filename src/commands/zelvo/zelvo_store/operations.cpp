@@ -7,8 +7,9 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// A delivery or an effect can only change to a state of the same or a higher rank. "delivered",
-// "undelivered" and "indeterminate" have the same rank, so each of them can replace the others.
+// An operation's DeliveryState and EffectState can only change to a value of the same or a higher
+// rank. "delivered", "undelivered" and "indeterminate" have the same rank, so each of them can
+// replace the others.
 int rank(DeliveryState state) {
     return static_cast<int>(std::min(state, DeliveryState::delivered));
 }

@@ -3,7 +3,7 @@
 #include "commands/zelvo/zelvo_store/states.h"
 #include "commands/zelvo/zelvo_store/store.h"
 
-// Operations: the turns that phones have requested, and how far each of them is.
+// Operations: the turns that phones have requested, and the state of each turn.
 namespace desktop_lib::commands::zelvo_store {
 
 // Returns whether the operation is waiting or running.

@@ -6,10 +6,10 @@ namespace desktop_lib::commands::zelvo_store {
 
 namespace {
 
-// Returns whether the owner of a thread may change from `from` to `to`. If the owner is unknown,
-// Korvel ("zelvo") can't take the thread, but first has to check whether another program is using
-// it. An idle thread never passes directly to another program ("local_external"), because Korvel
-// notices that program only after taking the thread itself.
+// Returns whether the owner of a thread may change from `from` to `to`. Two changes are refused:
+// - "unknown" to "zelvo": Korvel first has to check whether another program is using the thread.
+// - "idle" to "local_external": Korvel notices another program only when opening the thread, and
+//   always takes the thread before that.
 bool may_follow(const Stored<ThreadOwner>& from, const Stored<ThreadOwner>& to) {
     using enum ThreadOwner;
     return !(from == idle && to == local_external) && !(from == unknown && to == zelvo);

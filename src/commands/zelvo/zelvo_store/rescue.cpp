@@ -198,7 +198,8 @@ void replace_damaged(const std::filesystem::path& path) {
 
 void finish_replacing(const std::filesystem::path& path) {
     const auto replacement = replacement_of(path);
-    // If the damaged file has been moved away, the new one is complete and can take its place.
+    // The damaged file is moved away only after the new one is complete. So if the damaged file is
+    // gone, the new one can take its place.
     if (!files::info(path) && files::is_file(replacement)) files::rename(replacement, path);
 }
 
