@@ -245,7 +245,7 @@ class ChatTransfer(ServiceTest):
             turn, = codex.ask("thread/read", threadId=empty, includeTurns=True)["thread"]["turns"]
             codex.ask("thread/revert", threadId=empty, beforeTurnId=turn["id"])
         said = ["look at this", "You said: look at this", "right", "You said: right"]
-        # Change the picture's file after the message was sent. The package must still contain the red picture.
+        # The message contained a red picture. Now make the picture's file blue: Korvel must still transfer the red one.
         subprocess.run(["convert", "-size", "40x30", "xc:blue", picture], check=True)
         files, texts = self.sent(thread)
         self.assertEqual(texts, said)

@@ -244,7 +244,8 @@ class CodexSessions(ServiceTest):
                 self.assertEqual(self.providers(*threads), with_korvel)
                 codex.say(threads[2], "still here")
             self.wait_until_settled()
-            # Korvel changes Codex's database last, so wait for that too.
+            # `wait_until_settled` reads a file that Korvel writes just before it changes Codex's database. So wait for
+            # the database, too.
             self.eventually(lambda: self.providers(*threads) == with_korvel)
             self.assertEqual(self.listed(), set(threads[:-1]))
             self.check_can_continue(*threads[2:-1])
@@ -262,7 +263,8 @@ class CodexSessions(ServiceTest):
         self.wait_until_settled()
         self.check_can_continue(*threads)
 
-        # Another program may put the user's provider back into Codex's configuration. The threads must still continue.
+        # Another program may put the user's provider back into Codex's configuration. Codex must still be able to
+        # continue the threads.
         self.switch_service_on()
         self.check_can_continue(*threads)
         self.use_provider("custom", model="m-1")

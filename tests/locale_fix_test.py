@@ -69,8 +69,8 @@ class LocaleFix(KorvelTest):
         own = settings.read_text()
         self.install_application()
 
-        # If ChatGPT can be reached directly, its app doesn't need the language fix. Then this call only returns a
-        # reason, which the user has to confirm first.
+        # If this computer's network doesn't seem to need the language fix, the first call only returns a reason against
+        # it. The second call confirms that the user wants the fix anyway.
         acknowledged = self.fix()["systemProxyReason"]
         # If the first call has returned no reason, it has already applied the fix. The second call must work anyway.
         outcome = self.fix(acknowledgedPreflightReason=acknowledged)

@@ -43,8 +43,8 @@ class AsioWait : public Wait {
 
 }  // namespace task_detail
 
-// Waits for an Asio operation on the event loop of the task's worker, without switching threads or
-// allocating more than the operation itself. Returns its error code, then its other results:
+// Waits for an Asio operation, which runs on the thread of the calling task. Returns the
+// operation's error code and its other results:
 //
 //     const auto [error, size] = co_await asio_wait<std::size_t>(
 //         [&](auto done) { socket.async_read_some(buffer, std::move(done)); });

@@ -59,8 +59,8 @@ Authorities load(const Places& places) {
     if (!places.folders.empty()) {
         X509_STORE_load_path(authorities.get(), places.folders.c_str());
     }
-    // Clear OpenSSL's list of errors. Otherwise, the next code that uses OpenSSL would take these
-    // errors for its own.
+    // A file that can't be loaded leaves an error in OpenSSL's list. Clear the list, or the next
+    // code that uses OpenSSL would take the error for its own.
     ERR_clear_error();
     return authorities;
 }

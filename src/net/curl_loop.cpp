@@ -94,8 +94,8 @@ struct CurlLoop::State {
 void CurlLoop::State::act(curl_socket_t socket, int events) {
     int running;
     curl_multi_socket_action(multi, socket, events, &running);
-    // If one of a server's addresses doesn't work, libcurl chooses the next address, but waits for
-    // half of the remaining time before it connects. Another call makes libcurl connect at once.
+    // If one of a server's addresses doesn't work, libcurl waits before it connects to the next
+    // one, often for seconds. Calling libcurl again makes it connect at once.
     if (std::exchange(address_given_up, false)) curl_multi_socket_all(multi, &running);
 }
 
@@ -135,12 +135,12 @@ void CurlLoop::State::call_woken() {
 }
 
 curl_socket_t CurlLoop::State::open_socket(const curl_sockaddr& address) {
-    // Use SOCK_CLOEXEC: otherwise, a program that is started meanwhile would keep the connection
+    // Use SOCK_CLOEXEC. Otherwise, programs that we start would inherit the connection and keep it
     // open.
     const auto socket = ::socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
     if (!is_loopback(address)) silence::enable_keep_alive(socket);
-    // After a failed attempt, libcurl closes the socket without telling us. If the new socket gets
-    // the same number, libcurl believes that we already watch it, so start watching it here.
+    // If a socket can't connect, libcurl closes it without telling us. If the new socket gets the
+    // same number, libcurl believes that we already watch it, so start watching it here.
     if (const auto known = sockets.find(socket); known != sockets.end()) {
         const auto wanted = known->second->wanted;
         forget(socket);
@@ -158,9 +158,9 @@ void CurlLoop::State::forget(curl_socket_t socket) {
 }
 
 // Ends idle connections on which the next request might fail: after the machine has slept or
-// changed its network, or if the server has sent something on the idle connection. With TLS, that
-// may be the message that the server closes the connection. libcurl would take it for a sign that
-// the connection still works, and lose the next request.
+// changed its network, or if the server has sent data that no request asked for. Over TLS, a server
+// announces in this way that it closes the connection, but libcurl takes any data for a sign that
+// the connection still works.
 void CurlLoop::State::end_dead_idle_connections() {
     const auto asleep_before = std::exchange(asleep, time_asleep());
     const bool slept = asleep - asleep_before > std::chrono::seconds(1);
@@ -176,9 +176,9 @@ void CurlLoop::State::end_dead_idle_connections() {
         ssize_t size;
         while ((size = recv(socket, unasked.data(), unasked.size(), MSG_DONTWAIT)) > 0) {
         }
-        // If the server has closed the connection (`size` is 0), leave the socket to libcurl.
-        // libcurl will notice the end and send a closing message. After a `shutdown` here, sending
-        // would fail, and libcurl would report that as an error of the next request.
+        // If the server has closed the connection (`size` is 0), libcurl notices that itself, and
+        // still sends TLS's closing message. After a `shutdown` here, sending it would fail, and
+        // libcurl would report that as an error of the next request.
         if (size != 0) shutdown(socket, SHUT_RDWR);
     }
 }

@@ -12,8 +12,8 @@ namespace korvel {
 // anything, even destroy the transfer.
 class CurlTransfer {
  public:
-    // Called when the transfer has ended, while its libcurl handle still has the details. A call of
-    // `go_on` follows.
+    // Called when the transfer has ended, before `go_on`. After this call, `curl_easy_getinfo` no
+    // longer returns the connection's socket.
     virtual void ended(CURLcode code) = 0;
     virtual void go_on() = 0;
 
@@ -28,8 +28,8 @@ class CurlTransfer {
 };
 
 // Runs libcurl's transfers on the event loop of one worker thread. All HTTP clients on that thread
-// share the CurlLoop, because libcurl itself separates connections with different proxies or
-// certificates. Use it only on that thread. It is destroyed together with the worker.
+// can share the CurlLoop, because libcurl never reuses a connection for a request that needs
+// another proxy. Use it only on that thread. It is destroyed together with the worker.
 class CurlLoop {
  public:
     static CurlLoop& of(Worker& worker);

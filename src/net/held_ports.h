@@ -11,8 +11,8 @@ namespace korvel {
 // Reserves a port for a server that starts later. Returns false if another program has the port.
 bool hold_port(std::uint16_t port);
 
-// Returns whether another user has the port. That user may have received what was sent there, even
-// through a socket that doesn't listen (see `is_connected_to_other_user` in listen.h).
+// Returns whether another user has the port. That user may have received what was sent there. This
+// is possible even without listening: see `is_connected_to_other_user` in listen.h.
 bool is_taken_by_other_user(std::uint16_t port);
 
 // Starts a tiny process that keeps our ports even after this program has ended or crashed. The

@@ -12,7 +12,7 @@
 namespace korvel::http {
 
 // Header lines in their original order and spelling, repeated names included. Names are compared
-// without regard to case; values are bytes.
+// without regard to case. Values need not be valid UTF-8.
 class Headers {
  public:
     using Line = std::pair<std::string, std::string>;

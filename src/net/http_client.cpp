@@ -71,7 +71,8 @@ Target parse_target(const std::string& url) {
         const std::unique_ptr<char, FreeText> owned(text);
         return std::string(text ? text : "");
     };
-    // Refuse backslashes in the host: browsers read them as slashes, libcurl as part of the host.
+    // Refuse backslashes in the host. `Url` and browsers read them as slashes, so they see another
+    // host than the one that libcurl connects to.
     if (url.substr(0, path_at).contains('\\') ||
         curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_PATH_AS_IS) != CURLUE_OK) {
         throw not_begun("not a valid address");
@@ -330,8 +331,7 @@ void Transfer::set_body() {
     const bool announces_body = method == "POST" || method == "PUT" || method == "PATCH";
 
     if (method == "HEAD") {
-        // Send no body: otherwise, libcurl would wait for one in the response, but a response to
-        // HEAD never has a body.
+        // Tell libcurl that the response has no body. Otherwise, libcurl would wait for one.
         set(CURLOPT_NOBODY, 1L);
     } else if (!body.empty() || announces_body) {
         set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
@@ -449,8 +449,8 @@ RequestError Transfer::error_of(CURLcode code) const {
     error.connecting = connecting;
     // Trying again is usually useless if the proxy refuses or the certificate isn't trusted. But if
     // the server has answered before, a public network may be answering in its place, until the
-    // user has logged in to the network. An expired certificate is the server's own, since such
-    // networks use valid ones.
+    // user has logged in to the network. Such networks don't use expired certificates, so an
+    // expired one is the server's own, and trying again is useless.
     long proxy_status = 0, verified = X509_V_OK;
     curl_easy_getinfo(handle_, CURLINFO_HTTP_CONNECTCODE, &proxy_status);
     curl_easy_getinfo(handle_, CURLINFO_SSL_VERIFYRESULT, &verified);

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// One accepted connection, seen as bytes.
+// An accepted connection on which the test itself reads and writes the bytes.
 class Connection {
  public:
     Connection(int socket, const std::atomic<bool>& over) : socket_(socket), over_(over) {}

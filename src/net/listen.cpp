@@ -26,9 +26,8 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
         ::setsockopt(socket.number(), level, option, &on, sizeof on);
     };
     // Use SO_REUSEPORT, because one of our own sockets may already hold the port (held_ports.h).
-    // SO_REUSEADDR would also share the port with another user's socket that doesn't listen yet.
-    // Such a socket could answer a client that connects to us, by connecting to the client at the
-    // same moment.
+    // With SO_REUSEADDR, another user's socket could be bound to the port, too. Even without
+    // listening, it could get connections that are meant for us: see `is_connected_to_other_user`.
     set(SOL_SOCKET, SO_REUSEPORT);
     // The sockets of accepted connections inherit these two options.
     set(IPPROTO_TCP, TCP_NODELAY);

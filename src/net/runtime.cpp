@@ -83,7 +83,7 @@ struct Running::State {
 namespace {
 
 // The type of a task's outermost coroutine. Its promise holds the task's context, which all awaited
-// coroutines take over. The coroutine destroys itself when it ends.
+// coroutines inherit. The outermost coroutine destroys itself when it ends.
 struct Outermost {
     struct promise_type {
         template <class... Rest>

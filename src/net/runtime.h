@@ -228,7 +228,7 @@ class Signal {
     std::shared_ptr<Wakeup::State> state_;
 };
 
-// A lock that a task may keep while it waits: `const auto held = co_await mutex.lock();`
+// A mutex that a task may hold across a `co_await`: `const auto held = co_await mutex.lock();`
 class TaskMutex {
  public:
     class Held {

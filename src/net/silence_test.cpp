@@ -29,9 +29,9 @@ TEST_CASE("a busy server that reads nothing is not silent") {
     const std::string block(64 << 10, 'x');
     boost::system::error_code full;
     while (!full) client.write_some(boost::asio::buffer(block), full);
-    // Now the server's buffer is full, and the server must not seem silent any more. It still does
-    // for moments, whenever its system hasn't confirmed the client's latest packet yet. So wait for
-    // five checks in a row that find no silence.
+    // Now the server's buffer is full, so the server must no longer count as silent. A single check
+    // may still find silence, because the client's latest packet hasn't been acknowledged yet. So
+    // wait for five checks in a row that find none.
     int calm = 0;
     CHECK(eventually([&] {
         calm = is_silent() ? 0 : calm + 1;

@@ -26,8 +26,8 @@ struct Address {
     } place{.v6 = {}};
 };
 
-// Returns the addresses at which other machines may reach this one, with port 0. Link-local
-// addresses, which are valid on one cable only, are left out.
+// Returns the addresses at which other machines may reach this one, with port 0. Leaves out
+// link-local addresses, which can't be reached from other networks.
 std::vector<Address> own_addresses();
 
 // A UDP port on all IPv4 addresses of this machine (AF_INET) or on all IPv6 addresses (AF_INET6).

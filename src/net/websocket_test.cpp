@@ -36,7 +36,7 @@ constexpr std::string_view upgrade =
     "GET / HTTP/1.1\r\nhost: a\r\nconnection: upgrade\r\nupgrade: websocket\r\n"
     "sec-websocket-version: 13\r\nsec-websocket-key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n";
 
-// A TLS server that takes the WebSocket upgrade of one client after the other and sends "hi".
+// A TLS server that accepts WebSocket connections, one at a time, and sends "hi" on each.
 class TlsGreeter {
  public:
     TlsGreeter(const files::Path& certificate, const files::Path& key)

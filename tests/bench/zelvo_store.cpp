@@ -25,7 +25,7 @@ zelvo_store::AcceptTurnInput turn(int number, int thread) {
             .prompt = "Why does the test of the parser fail on the third line?"};
 }
 
-// Writes the same rows as `accept_turn`, but with plain SQLite, which takes the least time.
+// Writes the same rows as `accept_turn` with plain SQLite, to show what Korvel's own code costs.
 class PlainTurns {
  public:
     explicit PlainTurns(const std::string& path) {

@@ -47,7 +47,8 @@ class Window:
         self.holders = hold_port(), hold_port()
         inspector_port, self.driver_port = (holder.getsockname()[1] for holder in self.holders)
         inspector = f"127.0.0.1:{inspector_port}"
-        # On machines without a graphics card, WebKit starts faster with the plain renderer.
+        # Without a graphics card, WebKit starts faster if it copies images instead of sharing them between processes.
+        # Korvel makes WebKit do that if this variable is set.
         self.environment = {"WEBKIT_DISABLE_DMABUF_RENDERER": "1"} | environment | {
             "DISPLAY": self.display, "WEBKIT_INSPECTOR_SERVER": inspector}
         self.arguments = [program, "--automation", *arguments]

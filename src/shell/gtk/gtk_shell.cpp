@@ -278,8 +278,8 @@ class GtkShell final : public CommonShell {
 
 std::unique_ptr<Shell> make_gtk_shell(const Application& wanted) {
     auto application = wanted;
-    // After a start at login, create the main window hidden. The code that runs later hides it as
-    // well, but then the window would be visible for a moment.
+    // After a start at login, create the main window hidden. The handler `set_up` also hides it,
+    // but so late that the user would see it for a moment.
     if (started_with("--autostart")) application.main_window.visible = false;
 
     auto instance = SingleInstance::take(application.data_folder);

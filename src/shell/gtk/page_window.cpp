@@ -11,8 +11,8 @@ namespace korvel::shell {
 
 namespace {
 
-// Keeps WebKit from slowing down the timers of hidden pages, because the page also works on the
-// tasks of phones while its window is closed.
+// Keeps WebKit from slowing down the timers of hidden pages. Even while the main window is closed,
+// its page has to start the tasks that phones send.
 void keep_hidden_pages_awake(WebKitSettings* settings) {
     const Reference<WebKitFeatureList, webkit_feature_list_unref> features(
         webkit_settings_get_all_features());
@@ -140,8 +140,8 @@ PageWindow::PageWindow(const WindowOptions& options, WebKitWebContext* context,
     if (options.always_on_top) gtk_window_set_type_hint(window_, GDK_WINDOW_TYPE_HINT_DOCK);
     gtk_window_set_skip_taskbar_hint(window_, !options.in_taskbar);
     gtk_window_set_accept_focus(window_, options.focusable);
-    // Turn off the input method if the window can't get the focus, because nobody types there. In a
-    // transparent window, X's own input method would leave traces.
+    // In a transparent window, X's own input method would leave visible traces. So turn it off if
+    // the window can't get the focus: nobody types there anyway.
     if (!options.focusable) webkit_web_view_set_input_method_context(view_, nullptr);
     gtk_widget_set_size_request(GTK_WIDGET(view_), -1, options.minimum_height.value_or(-1));
     if (!options.resizable) {
