@@ -14,8 +14,8 @@
 
 // Requests that agents and scripts make on the command line. The page in the application's window
 // carries them out, with the C++ functions that it also calls for the user's clicks. A function
-// that writes a setting gets the request's id. It refuses to write if the page hasn't accepted the
-// request, or if the request's deadline has passed.
+// that writes a setting gets the request's id. It refuses to write if the request's deadline has
+// passed, because the caller has then been told that the request failed.
 namespace desktop_lib::cli_requests {
 
 // The page's answer to a request, for which the caller on the command line waits.

@@ -26,8 +26,8 @@ Descriptor bound_socket(const std::string& address, std::uint16_t port) {
         ::setsockopt(socket.number(), level, option, &on, sizeof on);
     };
     // Use SO_REUSEPORT, because one of our own sockets may already hold the port (held_ports.h).
-    // With SO_REUSEADDR, another user's socket could be bound to the port, too. Even without
-    // listening, it could get connections that are meant for us: see `is_connected_to_other_user`.
+    // Don't use SO_REUSEADDR: it would let another user's socket take the same port, and get
+    // connections that are meant for us (see `is_connected_to_other_user`).
     set(SOL_SOCKET, SO_REUSEPORT);
     // The sockets of accepted connections inherit these two options.
     set(IPPROTO_TCP, TCP_NODELAY);

@@ -1,7 +1,7 @@
 import { codexRestart } from "../codex/restart";
 import { OfUser } from "../session/session";
 
-/** For each new model in Codex's menu: the processes of the ChatGPT application that don't show it yet. */
+/** For each new model: the running processes of the ChatGPT application whose menu doesn't show it yet. */
 type Pending = ReadonlyMap<string, readonly number[]>;
 
 class MenuChanges {

@@ -16,8 +16,8 @@ bool is_safe_base_url(std::string_view address);
 // Makes Codex work through Korvel. This function and the next two block.
 RelayStatus apply_relay_config(App& app, const RelayConfig& config);
 // Makes Codex work with the user's own settings again. `provider_id` is Codex's current provider,
-// if the caller knows it. If it is missing, and Codex's files neither choose a provider nor contain
-// Korvel's API key, Codex's provider settings and "auth.json" stay unchanged.
+// if the caller knows it. If Codex has neither a provider nor Korvel's API key, there is nothing to
+// undo, and its provider settings and "auth.json" stay unchanged.
 void clear_relay_config(const std::optional<std::string>& provider_id);
 // If Korvel ended while clear_relay_config was running, completes its work. Called when Korvel
 // starts. Never throws.

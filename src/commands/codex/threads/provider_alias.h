@@ -16,8 +16,8 @@ bool has_alias(const toml::Document& config);
 // existing provider of that name. Returns whether `config` has changed.
 bool add_alias(toml::Document& config);
 // These two functions change Codex's "config.toml", and throw as codex_config::edit does. If the
-// user has chosen the alias as Codex's provider, `remove_alias` keeps it as the user's own
-// provider.
+// user has chosen the alias as Codex's provider, `remove_alias` only removes Korvel's mark from it,
+// because Codex needs the provider.
 void add_alias();
 void remove_alias();
 

@@ -4,8 +4,8 @@
 #include "commands/pet/desktop_pet/layout.h"
 
 // The desktop pet Mibo, a small figure that shows the progress of Codex's tasks: its window, its
-// position and its setting. task_panel.h has the list of tasks, tasks.h their titles. Use the
-// windows only on the window's thread.
+// position and its setting. task_panel.h has the list of tasks, tasks.h their titles. Functions
+// that change a window may only be called on the UI thread.
 namespace desktop_lib::commands::desktop_pet {
 
 // Returns whether the user has switched the pet on. Throws a Failure if the settings can't be read.

@@ -76,7 +76,7 @@ class EndEventGuard {
 
     void show_phase(ProxyPhase phase) const;
     void show_progress(std::uint64_t since_first_piece_ms) const;
-    // Ends the request now instead of in the destructor.
+    // Sends the "end" event now, instead of in the destructor. Does nothing the second time.
     void end();
 
     std::uint64_t age_ms() const;
