@@ -32,8 +32,8 @@ void Commands::add(Dispatch dispatch, std::string name, Function function) {
     if (!added) throw std::logic_error("two commands are called " + place->first);
 }
 
-void Commands::set_failure_text(const std::string& command, std::string text_with_cause) {
-    functions_.at(command).failure_text = std::move(text_with_cause);
+void Commands::set_unexpected_error_text(const std::string& command, std::string text_with_cause) {
+    functions_.at(command).unexpected_error_text = std::move(text_with_cause);
 }
 
 bool Commands::call(App& app, shell::Call call) const {
@@ -81,7 +81,7 @@ Task<void> Commands::answer_later(App& app, const Function& function, shell::Cal
     } catch (const Failure& error) {
         failure = error.message();
     } catch (const std::exception& error) {
-        failure = fmt::format(fmt::runtime(function.failure_text), error.what());
+        failure = fmt::format(fmt::runtime(function.unexpected_error_text), error.what());
     }
     call.reject(failure);
 }

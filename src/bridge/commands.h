@@ -79,7 +79,7 @@ class Commands {
     }
     // Only for commands added with `in_background`: sets what the page is told if the command
     // throws anything but a Failure. A "{}" in the text becomes the cause.
-    void set_failure_text(const std::string& command, std::string text_with_cause);
+    void set_unexpected_error_text(const std::string& command, std::string text_with_cause);
 
     template <class Payload>
     void event(Event<Payload> event) {
@@ -104,7 +104,7 @@ class Commands {
         std::vector<std::pair<std::string, TypeOf>> arguments;
         TypeOf result;
         Dispatch dispatch;
-        std::string failure_text = "{}";
+        std::string unexpected_error_text = "{}";
 
         template <class F, class... Names>
         static Function of(F function, Names... names);

@@ -33,7 +33,7 @@ std::string answer_to(const std::string& name, std::optional<json::Value> argume
         commands.in_order("save_note", save_note, "id", "note");
         commands.in_background("find_note", find_note, "id", "in");
         commands.in_background("lose_job", lose_job);
-        commands.set_failure_text("lose_job", "任务失败: {}");
+        commands.set_unexpected_error_text("lose_job", "任务失败: {}");
         return commands;
     }();
     std::string outcome;

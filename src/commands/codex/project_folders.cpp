@@ -120,7 +120,7 @@ std::vector<ProjectFolder> project_folders() {
 
 void add_project_commands(Commands& commands) {
     commands.in_background("list_codex_projects", project_folders);
-    commands.set_failure_text("list_codex_projects", "读取当前工具项目失败: {}");
+    commands.set_unexpected_error_text("list_codex_projects", "读取当前工具项目失败: {}");
 }
 
 }  // namespace desktop_lib::commands::codex

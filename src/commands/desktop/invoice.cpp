@@ -45,7 +45,7 @@ void download_invoice_pdf(const std::string& url, const std::string& destination
 
 void add_commands(Commands& commands) {
     commands.in_background("download_invoice_pdf", download_invoice_pdf, "url", "destination");
-    commands.set_failure_text("download_invoice_pdf", "下载发票失败:{}");
+    commands.set_unexpected_error_text("download_invoice_pdf", "下载发票失败:{}");
 }
 
 }  // namespace desktop_lib::commands::invoice

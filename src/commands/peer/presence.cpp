@@ -34,7 +34,7 @@ Guarded<PresenceState>& state() {
 }
 
 // Notify this to send a heartbeat at once.
-Wakeup& heartbeat_wakeup() {
+Wakeup& kick() {
     static Wakeup wakeup;
     return wakeup;
 }
@@ -158,7 +158,7 @@ Task<void> send_heartbeat(App& app) {
 
 Task<void> keep_sending(App& app) {
     while (true) {
-        co_await within(25s, heartbeat_wakeup().wait());
+        co_await within(25s, kick().wait());
         try {
             co_await send_heartbeat(app);
         } catch (const Failure&) {
@@ -173,12 +173,12 @@ Task<void> keep_sending(App& app) {
 void start(const std::string& token, const PresencePayload& payload) {
     if (!network_route::origin()) throw Failure("线路尚未初始化");
     state().with([&](PresenceState& state) { state = {token, payload}; });
-    heartbeat_wakeup().notify();
+    kick().notify();
 }
 
 void update(const PresencePayload& payload, bool immediate) {
     state().with([&](PresenceState& state) { state.payload = payload; });
-    if (immediate) heartbeat_wakeup().notify();
+    if (immediate) kick().notify();
 }
 
 void stop() {

@@ -217,23 +217,23 @@ void open_codex_thread(const std::string& id) {
 
 void add_commands(Commands& commands) {
     commands.in_background("detect_codex_app", detect);
-    commands.set_failure_text("detect_codex_app", "检测任务失败: {}");
+    commands.set_unexpected_error_text("detect_codex_app", "检测任务失败: {}");
     commands.in_background("codex_app_running", is_running);
-    commands.set_failure_text("codex_app_running", "检测运行状态失败: {}");
+    commands.set_unexpected_error_text("codex_app_running", "检测运行状态失败: {}");
     commands.in_background("codex_app_model_runtime", [] {
         return ModelRuntime{installed_app_path().has_value(), app_servers()};
     });
-    commands.set_failure_text("codex_app_model_runtime", "检测模型菜单进程失败: {}");
+    commands.set_unexpected_error_text("codex_app_model_runtime", "检测模型菜单进程失败: {}");
     commands.in_background("zelvo_codex_app_ready", [] { return !app_servers().empty(); });
     commands.in_background("open_codex_app", [] { open(require_app()); });
-    commands.set_failure_text("open_codex_app", "打开任务失败: {}");
+    commands.set_unexpected_error_text("open_codex_app", "打开任务失败: {}");
     commands.in_background("restart_codex_app",
                            [] { return codex_app_restart::restart_codex_app(require_app()); });
-    commands.set_failure_text("restart_codex_app", "重启任务失败: {}");
+    commands.set_unexpected_error_text("restart_codex_app", "重启任务失败: {}");
     commands.in_background("zelvo_restart_codex_app_server",
                            [] { return codex_app_restart::restart_codex_app(require_app()); });
     commands.in_background("check_codex_app_update", check_update);
-    commands.set_failure_text("check_codex_app_update", "检查更新任务失败: {}");
+    commands.set_unexpected_error_text("check_codex_app_update", "检查更新任务失败: {}");
     commands.in_background(
         "install_codex_app",
         [](const std::optional<std::string>&) { throw Failure(unsupported_text); }, "via");

@@ -126,9 +126,9 @@ void finish() {
 
 void add_commands(Commands& commands) {
     commands.in_background("fix_codex_locale", fix, "config", "acknowledgedPreflightReason");
-    commands.set_failure_text("fix_codex_locale", "修复任务失败: {}");
+    commands.set_unexpected_error_text("fix_codex_locale", "修复任务失败: {}");
     commands.in_background("finish_codex_locale_fix", finish);
-    commands.set_failure_text("finish_codex_locale_fix", "结束修复任务失败: {}");
+    commands.set_unexpected_error_text("finish_codex_locale_fix", "结束修复任务失败: {}");
     commands.event(stage_event);
 }
 

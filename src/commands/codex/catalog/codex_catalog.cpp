@@ -282,13 +282,14 @@ ModelWindows read_codex_model_windows(App& app,
 void add_commands(Commands& commands) {
     commands.in_background("apply_codex_model_catalog", apply_codex_model_catalog, "specs",
                            "menuModels");
-    commands.set_failure_text("apply_codex_model_catalog", "写入模型目录失败: {}");
+    commands.set_unexpected_error_text("apply_codex_model_catalog", "写入模型目录失败: {}");
     commands.in_background("clear_codex_model_catalog", clear_codex_model_catalog);
-    commands.set_failure_text("clear_codex_model_catalog", "清理模型目录失败: {}");
+    commands.set_unexpected_error_text("clear_codex_model_catalog", "清理模型目录失败: {}");
     commands.in_background("codex_model_catalog_refresh_status", refresh_status);
-    commands.set_failure_text("codex_model_catalog_refresh_status", "检查模型目录失败: {}");
+    commands.set_unexpected_error_text("codex_model_catalog_refresh_status",
+                                       "检查模型目录失败: {}");
     commands.in_background("read_codex_model_windows", read_codex_model_windows, "menuModels");
-    commands.set_failure_text("read_codex_model_windows", "读取模型信息失败");
+    commands.set_unexpected_error_text("read_codex_model_windows", "读取模型信息失败");
 }
 
 }  // namespace desktop_lib::commands::codex_catalog

@@ -195,9 +195,9 @@ void cleanup_codex_tools() {
 
 void add_commands(Commands& commands) {
     commands.in_background("sync_hub_codex_tools", sync_codex_tools, "apiKey");
-    commands.set_failure_text("sync_hub_codex_tools", sync_failure_text);
+    commands.set_unexpected_error_text("sync_hub_codex_tools", sync_failure_text);
     commands.in_background("clear_hub_codex_tools", cleanup_codex_tools);
-    commands.set_failure_text("clear_hub_codex_tools", "清理团队查询工具的任务未能完成。");
+    commands.set_unexpected_error_text("clear_hub_codex_tools", "清理团队查询工具的任务未能完成。");
 }
 
 }  // namespace desktop_lib::hub_mcp

@@ -135,11 +135,11 @@ void on_start(App& app) {
 
 void add_relay_commands(Commands& commands) {
     commands.in_background("apply_relay_config", apply_relay_config, "config");
-    commands.set_failure_text("apply_relay_config", "配置写入任务失败: {}");
+    commands.set_unexpected_error_text("apply_relay_config", "配置写入任务失败: {}");
     commands.in_background("clear_relay_config", clear_relay_config, "providerId");
-    commands.set_failure_text("clear_relay_config", "清理任务失败: {}");
+    commands.set_unexpected_error_text("clear_relay_config", "清理任务失败: {}");
     commands.in_background("read_relay_status", read_status);
-    commands.set_failure_text("read_relay_status", "读取当前工具状态任务失败: {}");
+    commands.set_unexpected_error_text("read_relay_status", "读取当前工具状态任务失败: {}");
 }
 
 }  // namespace desktop_lib::commands::codex

@@ -95,7 +95,7 @@ DevToolsStatus dev_tools_status() {
 
 void add_commands(Commands& commands) {
     commands.in_background("dev_tools_status", dev_tools_status);
-    commands.set_failure_text("dev_tools_status", "状态检测任务失败: {}");
+    commands.set_unexpected_error_text("dev_tools_status", "状态检测任务失败: {}");
 }
 
 }  // namespace desktop_lib::commands::dev_tools

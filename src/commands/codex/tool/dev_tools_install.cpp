@@ -195,7 +195,7 @@ void install_dev_tool(App& app, const std::string& tool) {
 
 void add_install_commands(Commands& commands) {
     commands.in_background("install_dev_tool", install_dev_tool, "tool");
-    commands.set_failure_text("install_dev_tool", "安装任务失败: {}");
+    commands.set_unexpected_error_text("install_dev_tool", "安装任务失败: {}");
     commands.event(progress_event);
     commands.event(log_event);
 }

@@ -267,7 +267,7 @@ Task<void> serve_within_limit(App& app, Connection connection, OpenConnections& 
 // freeze the window.
 class RefusalEvents {
  public:
-    bool may_send() {
+    bool take_one() {
         const auto now = times::steady_now();
         const std::chrono::duration<double> passed = now - std::exchange(last_, now);
         left_ = std::min(most_in_a_row, left_ + passed.count());
@@ -287,7 +287,7 @@ Task<void> accept_phones(App& app, std::shared_ptr<P2pNode> node, TaskGroup& pho
     RefusalEvents refusals;
     const auto emit = [&](const node::Attempt& attempt) {
         const bool known = std::holds_alternative<node::Accepted>(attempt);
-        if (known || refusals.may_send()) emit_attempt(app, attempt);
+        if (known || refusals.take_one()) emit_attempt(app, attempt);
     };
     while (auto connection = co_await node->accept_next(emit)) {
         phones.start(serve_within_limit(app, std::move(*connection), open));

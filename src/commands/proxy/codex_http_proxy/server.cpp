@@ -273,9 +273,9 @@ void add_commands(Commands& commands) {
             return start_codex_proxy(&app, options.value_or(StartCodexProxyOptions()));
         },
         "options");
-    commands.set_failure_text("start_codex_proxy", "启动代理任务失败: {}");
+    commands.set_unexpected_error_text("start_codex_proxy", "启动代理任务失败: {}");
     commands.in_background("stop_codex_proxy_cmd", stop_codex_proxy);
-    commands.set_failure_text("stop_codex_proxy_cmd", "停止代理任务失败: {}");
+    commands.set_unexpected_error_text("stop_codex_proxy_cmd", "停止代理任务失败: {}");
     commands.in_order("codex_proxy_status", codex_proxy_status);
 
     commands.in_order("update_codex_proxy_upstream", update_codex_proxy_upstream, "config");

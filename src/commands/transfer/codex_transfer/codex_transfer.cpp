@@ -126,9 +126,9 @@ void add_commands(Commands& commands) {
     commands.in_background("list_codex_transfer_threads", list_codex_transfer_threads);
     commands.in_background("start_codex_chat_transfer", start_codex_chat_transfer, "threadIds",
                            "accountId");
-    commands.set_failure_text("start_codex_chat_transfer", "暂时无法准备聊天传输。");
+    commands.set_unexpected_error_text("start_codex_chat_transfer", "暂时无法准备聊天传输。");
     commands.in_background("start_codex_chat_receive", start_codex_chat_receive, "accountId");
-    commands.set_failure_text("start_codex_chat_receive", "暂时无法准备聊天接收。");
+    commands.set_unexpected_error_text("start_codex_chat_receive", "暂时无法准备聊天接收。");
     commands.in_background("codex_chat_transfer_status", codex_chat_transfer_status, "sessionId");
     commands.in_background(
         "cancel_codex_chat_transfer",
