@@ -114,18 +114,18 @@ StructuralIndex structural_index(std::string_view text) {
     return index;
 }
 
-// Returns whether every edit may remove this top-level key, because Korvel itself writes and
-// removes it.
-bool is_managed(std::string_view key) {
-    return std::ranges::find(provider_settings, key) != provider_settings.end() ||
-           key == "profile" || key == "model_catalog_json" || key == "disable_response_storage";
-}
-
-using MayVanish = std::function<bool(const std::string&)>;
-
 bool holds(const auto& list, const auto& value) {
     return std::ranges::find(list, value) != std::ranges::end(list);
 }
+
+// Returns whether every edit may remove this top-level key, because Korvel itself writes and
+// removes it.
+bool is_managed(std::string_view key) {
+    return holds(provider_settings, key) || key == "profile" || key == "model_catalog_json" ||
+           key == "disable_response_storage";
+}
+
+using MayVanish = std::function<bool(const std::string&)>;
 
 // Removes unnecessary quotes from a header: [a."b"."c d"] becomes [a.b."c d"].
 std::string plain(std::string_view header) {

@@ -64,8 +64,8 @@ void copy_user_settings(const toml::Document& from, toml::Document& to,
         if (providers.is_table() && !providers[korvel_provider].exists()) {
             providers.set(korvel_provider, provider);
             // Codex doesn't load a configuration in which a provider has wire_api = "chat".
-            auto& copy = providers[korvel_provider];
-            if (copy["wire_api"].string() == "chat") copy.set("wire_api", "responses");
+            auto& restored = providers[korvel_provider];
+            if (restored["wire_api"].string() == "chat") restored.set("wire_api", "responses");
         }
     }
     // If `to` names a provider already, the user has chosen it while Korvel's service was on. Then

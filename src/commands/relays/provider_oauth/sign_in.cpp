@@ -137,7 +137,7 @@ Task<Account> exchange(Grant grant, std::string owner) {
 // ---- Storing the account and its service
 
 // Gives the new account the id of the service's old account, so that it replaces that one.
-void replace_account(Account& account, const CustomRelayService& service, Manager& manager) {
+void reuse_account_id(Account& account, const CustomRelayService& service, Manager& manager) {
     account.id = service.oauth->account_id;
     const auto accounts = manager.accounts();
     const auto present = std::ranges::find_if(accounts, [&](const Account& other) {
@@ -193,7 +193,7 @@ SavedCustomRelay commit_service(App& app, const SignIn& sign_in, Account account
     const auto service = id ? std::ranges::find(bucket.services, *id, &CustomRelayService::id)
                             : std::prev(bucket.services.end());
     if (service == bucket.services.end()) throw Failure("供应商已删除");
-    if (id) replace_account(account, *service, accounts);
+    if (id) reuse_account_id(account, *service, accounts);
     service->name = name;
     service->oauth = Binding{account.provider, account.id};
 
