@@ -8,7 +8,7 @@ import tomllib
 import unittest
 
 from codex import program
-from korvel import KorvelTest, Refused, patience
+from korvel import KorvelTest, Refused, another_user, patience
 from service import ServiceTest
 from window import ServiceWindowTest
 
@@ -122,11 +122,8 @@ class Access(DesktopCliTest):
     def test_another_user_who_took_the_port_after_a_crash_receives_nothing(self):
         self.enable()
         for address in ("127.0.0.1", "0.0.0.0"):
-            os.seteuid(65534)
-            try:
+            with another_user():
                 other = socket.create_server((address, 0))
-            finally:
-                os.seteuid(0)
             with self.subTest(address), other:
                 self.endpoint_file.write_text(json.dumps({"port": other.getsockname()[1], "token": "secret"}))
                 self.assertIn("无法连接 Korvel Desktop", self.refused("codex"))

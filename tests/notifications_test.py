@@ -35,7 +35,7 @@ class Notifications(DesktopTest):
         self.korvel.call("acknowledge_notification_activation", id=activation["id"])
         self.assertIsNone(self.korvel.call("pending_notification_activation"))
 
-    def test_a_local_notification_appears_once_and_only_while_the_window_is_hidden(self):
+    def test_a_local_notification_appears_once_and_not_while_the_user_looks_at_the_window(self):
         self.desktop = self.mock_service("notification_daemon", capabilities="body")
 
         def notify(kind, title, key=None):

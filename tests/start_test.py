@@ -18,12 +18,13 @@ class Start(KorvelTest):
         # The proxy may not be running, for example without a network. Codex still depends on Korvel if its
         # configuration names the proxy.
         configuration = '[model_providers.custom.http_headers]\nx-korvel-client = "desktop"\n'
-        for begin in (lambda: self.korvel.call("start_codex_proxy", options={}),
-                      lambda: self.write(".codex/config.toml", 'model_provider = "custom"\n' + configuration)):
+        for running, begin in (
+                (True, lambda: self.korvel.call("start_codex_proxy", options={})),
+                (False, lambda: self.write(".codex/config.toml", 'model_provider = "custom"\n' + configuration))):
             begin()
             self.korvel.user("answer", button=1)
             self.korvel.user("choose_tray_item", item="tray_quit")
-            self.assertIsNotNone(self.korvel.call("codex_proxy_status"))
+            self.assertEqual(self.korvel.call("codex_proxy_status")["running"], running)
             self.korvel.user("answer", button=0)
             self.korvel.user("choose_tray_item", item="tray_quit")
             self.assertEqual(self.korvel.process.wait(patience), 0)

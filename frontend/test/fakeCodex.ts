@@ -94,8 +94,8 @@ export class FakeCodex {
   }
 
   /**
-   * Where Codex's requests go: to Korvel's proxy, to another service, or nowhere. "nowhere" is a fault: the
-   * proxy runs but Codex's configuration doesn't lead to it, or the other way round.
+   * Where Codex's requests go: to Korvel's proxy, to another service, or nowhere. "nowhere" means that only one
+   * half is set up: the proxy runs but Codex's configuration doesn't lead to it, or the other way round.
    */
   get requestsGoTo(): "korvel" | "elsewhere" | "nowhere" {
     if (!this.proxy && this.owner !== "desktop") return "elsewhere";

@@ -347,7 +347,8 @@ TEST_CASE("a response that comes before the whole body was sent is accepted") {
     }
 }
 
-TEST_CASE("a slow reader slows the server down, and the server notices at once when it stops") {
+TEST_CASE(
+    "a slow reader slows the server down, and the server notices at once when the reader leaves") {
     std::size_t sent = 0;
     std::promise<void> stalled;
     std::promise<bool> closed;

@@ -60,7 +60,7 @@ TEST_CASE("lines that arrive while nobody reads them are kept in order") {
     });
 }
 
-TEST_CASE("a program that writes an endless line is ended") {
+TEST_CASE("a line that is too long counts as the end of the program") {
     run([]() -> Task<void> {
         auto program = co_await JsonLines::start(shell("yes | tr -d '\\n'"), 100'000);
         CHECK_THROWS_AS(co_await program.receive(), ProgramEnded);

@@ -51,8 +51,10 @@ TEST_CASE("a task ends with its owner") {
     {
         const auto running = runtime().start(for_ever(ended));
     }
-    // The first task was stopped by the destructor of its handle. Stop a second one by calling
-    // `stop` while the task sleeps.
+    CHECK(ended);
+
+    // Stop a second task by calling `stop` while it sleeps.
+    ended = false;
     auto running = runtime().start(for_ever(ended));
     std::this_thread::sleep_for(5ms);
     running.stop();

@@ -128,7 +128,6 @@ class Upstream {
 
     std::uint16_t port;
     std::atomic<int> streams = 0;
-    std::atomic<bool> over = false;
 
  private:
     void serve(Connection connection) {
@@ -145,7 +144,7 @@ class Upstream {
                 ++streams;
                 connection.send(type + "transfer-encoding: chunked\r\n\r\n");
                 const auto chunk = fmt::format("{:x}\r\n{}\r\n", event.size(), event);
-                while (!over && connection.send(chunk)) std::this_thread::sleep_for(100ms);
+                while (connection.send(chunk)) std::this_thread::sleep_for(100ms);
                 --streams;
                 return;
             }

@@ -40,7 +40,7 @@ class TestHome {
     }
     std::string read(const files::Path& below) const { return files::read(path() / below); }
 
-    // Sets an environment variable for the time of the test, or unsets it if `value` is empty.
+    // Sets an environment variable for the time of the test, or unsets it without a value.
     void set(const std::string& name, const std::optional<std::string>& value) {
         const auto* present = std::getenv(name.c_str());
         before_.try_emplace(name, present ? std::optional<std::string>(present) : std::nullopt);

@@ -47,7 +47,7 @@ test("whoever gets an answer ends the outage for all", async () => {
   expect(screen.queryByText(/^暂时连不上 Korvel 服务/)).toBeNull();
 });
 
-test("who turns the service off is heard also when the network comes back before he answers", async () => {
+test("the service can be switched off even if the network comes back while the user is being asked", async () => {
   Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
   await restoreSession();
   render(<App />);

@@ -8,7 +8,7 @@ using namespace desktop_lib::commands::codex_http_proxy;
 using namespace korvel;
 using namespace std::chrono_literals;
 
-TEST_CASE("what the gateway can do is asked again when the response has grown old") {
+TEST_CASE("the gateway is asked again what it can do when its last response is too old") {
     TestUpstream upstream;
     const TestProxy proxy(upstream.url());
     times::StoppedClock clock;

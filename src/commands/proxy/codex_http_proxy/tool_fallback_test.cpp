@@ -143,7 +143,7 @@ TEST_CASE("a refusal that arrives slowly reaches the client whole, and is measur
         CHECK(main.take().empty());
 
         // Before the proxy forwards an error response, it reads the response for up to two seconds,
-        // to find out whether another service should get the request.
+        // to find out whether to send the request again.
         const auto end = proxy.last("end");
         CHECK(*end.dur_ms - *end.ttfb_ms >= 2000);
         CHECK(end.upload_ms);

@@ -63,7 +63,8 @@ TEST_CASE("a phone may ask until it has fetched everything, and never after its 
     CHECK(ask("POST", "complete/two") == 410);
 }
 
-TEST_CASE("a package can be sent again while its first upload hangs") {
+TEST_CASE(
+    "a package can be sent again while its first upload hangs, and the inbox keeps its limit") {
     const TestHome home;
     LanServerState state{.token = "secret",
                          .expires_at = static_cast<std::uint64_t>(times::now_ms()) + 600'000};
