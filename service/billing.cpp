@@ -4,8 +4,8 @@
 //     paid            paid and delivered
 //     unfulfilled     paid, but the delivery failed
 //     expired         not paid in time
-// Two codes can be redeemed: "KORVEL-100" (100 yuan) and "KORVEL-PLAN" (a month of the smallest
-// plan).
+// Two codes can be redeemed: "KORVEL-100" (100 yuan) and "KORVEL-PLAN" (30 more days
+// of the customer's plan, or of the smallest one).
 #include "service/billing.h"
 
 #include <unicode/unistr.h>

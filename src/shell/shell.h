@@ -143,7 +143,8 @@ struct Handlers {
     std::function<void(const std::string& item)> tray_item_chosen;
     // Called when the user starts the program while it is already running.
     std::function<void()> started_again;
-    // Called after the event loop has ended. When it returns, the process ends.
+    // Called when the program is about to end or to restart, usually after the event loop has
+    // ended.
     std::function<void()> exiting;
 };
 

@@ -1,22 +1,18 @@
 #include "commands/codex/catalog/codex_defaults.h"
 
 #include "base/log.h"
-#include "base/text.h"
 #include "bridge/cli_requests.h"
 #include "commands/codex/home.h"
 #include "commands/codex/tool/program.h"
 
 namespace desktop_lib::commands::codex_defaults {
 
+using zelvo_models::non_blank;
+
 namespace {
 
 constexpr auto model_key = "model";
 constexpr auto effort_key = "model_reasoning_effort";
-
-// Returns the text, or nothing if it is blank.
-std::optional<std::string> non_blank(const std::optional<std::string>& text) {
-    return text && !text::trim(*text).empty() ? text : std::nullopt;
-}
 
 void check_offered(const Request& request) {
     using zelvo_models::CodexModelOption;

@@ -15,6 +15,10 @@ namespace desktop_lib::commands::zelvo_models {
 using codex_catalog::Stamp;
 using codex_catalog::stamp_of;
 
+std::optional<std::string> non_blank(std::optional<std::string> text) {
+    return text && !text::trim(*text).empty() ? text : std::nullopt;
+}
+
 namespace {
 
 struct Cached {
@@ -26,13 +30,9 @@ Guarded<std::optional<Cached>>& cache() {
     return cache;
 }
 
-std::optional<std::string> non_blank(const json::Value& value) {
+std::optional<std::string> non_blank_text(const json::Value& value) {
     const auto* text = value.string();
-    return text && !text::trim(*text).empty() ? std::optional(*text) : std::nullopt;
-}
-
-std::optional<std::string> non_blank(std::optional<std::string> text) {
-    return text && !text::trim(*text).empty() ? text : std::nullopt;
+    return text ? non_blank(*text) : std::nullopt;
 }
 
 struct CodexModelsSnapshot {
@@ -97,10 +97,10 @@ CodexModelsSnapshot codex_models(const std::optional<std::string>& thread) {
 
 std::optional<CodexModelOption> option_of(const json::Value& entry) {
     if (!entry.object() || entry["hidden"].boolean() == true) return std::nullopt;
-    const auto id = non_blank(entry.object()->find("model") ? entry["model"] : entry["slug"]);
+    const auto id = non_blank_text(entry.object()->find("model") ? entry["model"] : entry["slug"]);
     if (!id) return std::nullopt;
 
-    CodexModelOption option{.id = *id, .name = non_blank(entry["displayName"]).value_or(*id)};
+    CodexModelOption option{.id = *id, .name = non_blank_text(entry["displayName"]).value_or(*id)};
     if (const auto* efforts = entry["supportedReasoningEfforts"].array()) {
         for (const auto& effort : *efforts) {
             const bool named = effort.object() && effort.object()->find("reasoningEffort");
@@ -109,7 +109,7 @@ std::optional<CodexModelOption> option_of(const json::Value& entry) {
         }
     }
     const auto first = option.efforts.empty() ? "medium" : option.efforts[0];
-    option.default_effort = non_blank(entry["defaultReasoningEffort"]).value_or(first);
+    option.default_effort = non_blank_text(entry["defaultReasoningEffort"]).value_or(first);
     option.is_default = entry["isDefault"].boolean().value_or(false);
     return option;
 }

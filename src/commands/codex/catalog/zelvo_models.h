@@ -32,6 +32,9 @@ struct CodexModelSelection {
     };
 };
 
+// Returns the text, or nothing if it is blank: Codex then uses its default.
+std::optional<std::string> non_blank(std::optional<std::string> text);
+
 // Returns the visible models of Codex's menu, in its order. Asks Codex for them the first time, and
 // again only if its program, its configuration or our list of models has changed. Throws a Failure
 // with a message for the user. Blocks.

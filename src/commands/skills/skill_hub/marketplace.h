@@ -24,7 +24,7 @@ struct MarketplaceRequest {
     std::chrono::milliseconds timeout{30'000};  // Includes redirects and receiving the body.
 };
 
-// Thrown if the marketplace doesn't respond at all.
+// Thrown if no response from the marketplace could be received, for example without a network.
 class MarketplaceUnreachable : public Failure {
  public:
     using Failure::Failure;
