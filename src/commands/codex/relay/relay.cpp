@@ -117,7 +117,10 @@ void finish_clearing() {
         remove_empty_auth();
         const auto config = codex_config::read();
         const bool begun = !config || !codex_merge::config_written_by(*config, korvel_provider);
-        if (begun && our_key_is_left()) clear_everywhere(true);
+        if (begun && our_key_is_left()) {
+            save_user_settings(Before::clearing);
+            clear_everywhere(true);
+        }
         if (begun && restore_is_pending()) restore_user_auth();
     } catch (const Failure& failure) {
         log_line("[codex] what the service has left in Codex's files stays: {}", failure.message());

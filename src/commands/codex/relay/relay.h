@@ -19,8 +19,9 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config);
 // if the caller knows it. If Codex has neither a provider nor Korvel's API key, there is nothing to
 // undo, and its provider settings and "auth.json" stay unchanged.
 void clear_relay_config(const std::optional<std::string>& provider_id);
-// If Korvel ended while clear_relay_config was running, completes its work. Called when Korvel
-// starts. Never throws.
+// If Korvel ended while clear_relay_config was running, completes its work. Does the same if the
+// user has deleted or replaced "config.toml" while Korvel was closed. Called when Korvel starts.
+// Never throws.
 void finish_clearing();
 
 void on_start(App& app);

@@ -399,6 +399,25 @@ TEST_CASE("the user's own key and provider are back after clearing, also when it
     }
 }
 
+TEST_CASE("the user's key is back after \"config.toml\" was replaced while Korvel was closed") {
+    const std::optional<std::string> replacements[] = {std::nullopt, "model = 'm-1'\n"};
+    for (const auto& replacement : replacements) {
+        CAPTURE(replacement.value_or("deleted"));
+        Korvel korvel;
+        korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-own"})");
+        korvel.apply();
+        files::remove_file(korvel.home / ".codex/config.toml");
+        if (replacement) korvel.write_config(*replacement);
+
+        finish_clearing();
+        CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
+        CHECK(files::read_if_exists(korvel.home / ".codex/config.toml") == replacement);
+        korvel.apply();
+        clear_relay_config(std::nullopt);
+        CHECK(auth_field("OPENAI_API_KEY") == "sk-own");
+    }
+}
+
 TEST_CASE("what is meant for a model on this computer never goes to OpenAI") {
     Korvel korvel;
     korvel.write_config("model_provider = 'ollama'\n");
