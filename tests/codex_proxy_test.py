@@ -91,6 +91,9 @@ class CodexProxy(ServiceTest):
                 old = self.korvel.call("codex_proxy_status")
                 self.stop_korvel()
                 with self.taken_after_reboot(old["port"], listens):
+                    # Codex sends nothing more to the other user, even if the service can't start without a network.
+                    status = self.korvel.call("read_relay_status")
+                    self.assertEqual((status["activeProvider"], status["hasApiKey"]), (None, False))
                     new = self.start_proxy(preferredPort=old["port"])
                     self.assertTrue(self.korvel.call("codex_port_was_taken"))
                 # Another user has the old port now, and may have received the old token there. So Korvel changes both.

@@ -66,6 +66,16 @@ void move_threads_after_switch(const std::string& address_and_key_before) {
     codex_migrate::settle_threads();
 }
 
+// Call this with `while_switching` locked.
+void clear(const std::optional<std::string>& provider_id) {
+    const bool named = provider_id && !provider_id->empty();
+    const auto address_and_key_before = address_and_key();
+    save_user_settings(Before::clearing);
+    clear_everywhere(named || read_status().active_provider || our_key_is_left());
+    restore_user_auth();
+    move_threads_after_switch(address_and_key_before);
+}
+
 }  // namespace
 
 RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
@@ -103,12 +113,15 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
 
 void clear_relay_config(const std::optional<std::string>& provider_id) {
     const std::scoped_lock alone(codex_migrate::while_switching());
-    const bool named = provider_id && !provider_id->empty();
-    const auto address_and_key_before = address_and_key();
-    save_user_settings(Before::clearing);
-    clear_everywhere(named || read_status().active_provider || our_key_is_left());
-    restore_user_auth();
-    move_threads_after_switch(address_and_key_before);
+    clear(provider_id);
+}
+
+void clear_relay_config_at(std::uint16_t port) {
+    const std::scoped_lock alone(codex_migrate::while_switching());
+    const auto config = codex_config::read().value_or(toml::Document());
+    const auto address = provider_string(config, korvel_provider, "base_url").value_or("");
+    const auto url = Url::parse(address);
+    if (url && url->port == port) clear(std::string(korvel_provider));
 }
 
 void finish_clearing() {

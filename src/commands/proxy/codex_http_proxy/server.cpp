@@ -253,11 +253,45 @@ std::shared_ptr<ProxyShared> running_proxy() {
 
 // ---- Commands
 
+namespace {
+
+// Another user has the port that Codex knows. Makes Codex work with the user's own settings again,
+// so that it sends nothing more there. If that fails, for example because the disk is full, tries
+// again until it succeeds or the other user has left the port.
+Task<void> keep_codex_from(std::uint16_t port, std::promise<void> done) {
+    const auto try_to_clear = [&] {
+        try {
+            if (!hold_port(port) && is_taken_by_other_user(port)) {
+                codex::clear_relay_config_at(port);
+            }
+            return true;
+        } catch (const Failure& failure) {
+            log_line("[codex-proxy] another user may receive Codex's requests: {}",
+                     failure.message());
+            return false;
+        }
+    };
+    while (!co_await blocking(try_to_clear)) co_await sleep_for(5s);
+    done.set_value();
+}
+
+}  // namespace
+
 // Codex may send requests to the proxy's port before the proxy runs. So reserve the port early,
 // before another user of this computer could take it and receive these requests.
 void on_start(App& app) {
     const auto port = known_to_codex(app).port;
-    if (port != 0 && !hold_port(port)) check_port_owner(port);
+    if (port == 0 || hold_port(port)) return;
+    check_port_owner(port);
+    if (!port_was_taken) return;
+    // Codex gets another port when the service starts. Don't wait for that, because the service
+    // can't start without a network.
+    std::promise<void> done;
+    const auto cleared = done.get_future();
+    app.background().start(keep_codex_from(port, std::move(done)));
+    // The tray and the page are about to read Codex's configuration, so let them find the new one.
+    // But don't delay them for long: the user may have many conversations that have to be moved.
+    cleared.wait_for(1s);
 }
 
 void on_exit(App&) {
