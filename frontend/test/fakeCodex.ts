@@ -83,7 +83,10 @@ export class FakeCodex {
         return null;
       })
       .answer("stop_codex_proxy_cmd", () => (this.proxy = null))
-      .answer("clear_relay_config", () => (this.owner = this.baseUrl = null))
+      .answer("clear_relay_config", () => {
+        Object.assign(this, { owner: null, baseUrl: null, drift: [] });
+        return null;
+      })
       .answer("sync_hub_codex_tools", () => ({
         installed: true,
         directorySynced: true,

@@ -201,13 +201,14 @@ test("another port than before makes the ChatGPT application start anew", async 
 });
 
 /** What other programs may do to Codex's configuration while the service runs. */
-test.each<[string, () => void, phase: string, storedAfter: boolean]>([
+test.each<[string, () => void, phase: string, storedAfter: boolean, clears?: "clears"]>([
   ["the configuration was changed", () => (codex.drift = ["bearerTokenMismatch"]), "stopped", false],
   ["another Korvel's proxy took over", () => (codex.baseUrl = "http://127.0.0.1:9/v1"), "stopped", false],
   ["another tool's provider is in use", () => (codex.owner = "cli"), "stopped", true],
-  ["nobody's provider is in use", () => (codex.owner = null), "stopped", false],
+  // Korvel's API key must not stay in Codex's files: Codex would send it to OpenAI.
+  ["nobody's provider is in use", () => (codex.owner = null), "stopped", false, "clears"],
   ["the file is half written", () => ((codex.owner = null), (codex.readable = false)), "active", true],
-])("%s", async (_, change, phase, stored) => {
+])("%s", async (_, change, phase, stored, clears) => {
   await korvelService.start();
   change();
   vi.useFakeTimers();
@@ -216,7 +217,7 @@ test.each<[string, () => void, phase: string, storedAfter: boolean]>([
   await look;
   vi.useRealTimers();
   expect([state().phase, codex.proxy !== null, storedEnabled()]).toEqual([phase, phase === "active", stored]);
-  expect(bridge.callsOf("clear_relay_config")).toEqual([]);
+  expect(bridge.callsOf("clear_relay_config")).toHaveLength(clears ? 1 : 0);
 });
 
 test.each([{ owner: "cli" }, { owner: null, unmarkedProvider: "ccswitch" }])(
@@ -224,7 +225,7 @@ test.each([{ owner: "cli" }, { owner: null, unmarkedProvider: "ccswitch" }])(
   async (by) => {
     await korvelService.start();
     Object.assign(codex, { ...by, drift: ["modelProviderMismatch"] });
-    await korvelService.lookAtOwnership();
+    for (let look = 0; look < 2; ++look) await korvelService.lookAtOwnership();
     expect(summaryOf(state())).toMatchObject({ title: "Codex 正由其他工具管理", action: "改用 Korvel" });
   },
 );

@@ -329,7 +329,11 @@ class ServiceControl {
 
   private async ownership() {
     const [status, proxy] = await Promise.all([call("read_relay_status"), call("codex_proxy_status")]);
-    if (!this.isChanging()) this.update({ status });
+    // If another program has replaced Korvel's provider, `status` doesn't show that any more once `giveWay` has
+    // cleaned up Codex's files. So keep the old status as long as Codex uses that program's provider.
+    const { status: old } = this.state.get();
+    const isStillReplaced = rules.isReplaced(old) && old?.activeProvider === status.activeProvider;
+    if (!this.isChanging() && !isStillReplaced) this.update({ status });
     return rules.ownershipOf(status, proxy);
   }
 
@@ -342,17 +346,20 @@ class ServiceControl {
     }
     if (seen === "ours" || seen === "unknown") return;
 
-    // Another program or the user has changed Codex's configuration. Keep that change, and only stop the
-    // proxy.
+    // Another program or the user has changed Codex's configuration. Keep that change, and stop the proxy.
+    const { status } = this.state.get();
     const transition = serviceGate.transition();
     this.revision++;
     try {
-      await transition.write(() => call("stop_codex_proxy_cmd"));
+      // If Korvel's provider is no longer in use, also restore the user's API key. Otherwise, Codex would send
+      // Korvel's API key to OpenAI.
+      if (seen === "externalCleared") await this.disconnect(transition);
+      else await transition.write(() => call("stop_codex_proxy_cmd"));
     } finally {
       transition.finish();
     }
     if (seen !== "otherProgram") storeEnabled(false);
-    this.update({ phase: "stopped", enabled: false });
+    this.update({ phase: "stopped", enabled: false, status });
     this.displacedBy.set(seen);
   }
 }

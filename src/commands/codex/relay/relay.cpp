@@ -43,7 +43,7 @@ namespace {
 void clear_everywhere(bool in_use) {
     if (in_use) {
         cleanup_config_to_official();
-        clear_auth_fields();
+        if (our_key_is_left()) clear_auth_fields();
     }
     remove_model_catalog();
     hub_mcp::cleanup_codex_tools();
@@ -128,13 +128,14 @@ void finish_clearing() {
     const std::scoped_lock alone(codex_migrate::while_switching());
     try {
         remove_empty_auth();
-        const auto config = codex_config::read();
-        const bool begun = !config || !codex_merge::config_written_by(*config, korvel_provider);
-        if (begun && our_key_is_left()) {
+        const auto config = codex_config::read().value_or(toml::Document());
+        const auto provider = config.root()["model_provider"].string().value_or("");
+        const bool is_off = !codex_merge::config_written_by(config, provider);
+        if (is_off && our_key_is_left()) {
             save_user_settings(Before::clearing);
             clear_everywhere(true);
         }
-        if (begun && restore_is_pending()) restore_user_auth();
+        if (is_off && restore_is_pending()) restore_user_auth();
     } catch (const Failure& failure) {
         log_line("[codex] what the service has left in Codex's files stays: {}", failure.message());
     }

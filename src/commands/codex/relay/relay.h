@@ -22,8 +22,8 @@ void clear_relay_config(const std::optional<std::string>& provider_id);
 // Does the same, but only if Codex's configuration leads to this port on this computer.
 void clear_relay_config_at(std::uint16_t port);
 // If Korvel ended while clear_relay_config was running, completes its work. Does the same if the
-// user has deleted or replaced "config.toml" while Korvel was closed. Called when Korvel starts.
-// Never throws.
+// user has taken Korvel's provider out of "config.toml" while Korvel was closed. Called when Korvel
+// starts. Never throws.
 void finish_clearing();
 
 void on_start(App& app);

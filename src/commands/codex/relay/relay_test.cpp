@@ -418,6 +418,32 @@ TEST_CASE("the user's key is back after \"config.toml\" was replaced while Korve
     }
 }
 
+TEST_CASE("Korvel's key goes when the user takes only its provider's name out of \"config.toml\"") {
+    struct Case {
+        std::function<void()> clear;
+        std::string written_since, left;
+    };
+    const auto clear = [] { clear_relay_config("custom"); };
+    const Case cases[] = {
+        {clear, "", "sk-own"},
+        {clear, "sk-other", "sk-other"},
+        {finish_clearing, "", "sk-own"},
+    };
+    for (const auto& [clear, written_since, left] : cases) {
+        Korvel korvel;
+        korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-own"})");
+        korvel.apply();
+        const auto config = korvel.config();
+        korvel.write_config(config.substr(config.find('\n') + 1));
+        if (!written_since.empty()) write_auth_json(written_since);
+
+        clear();
+        CHECK(auth_field("OPENAI_API_KEY") == left);
+        CHECK_FALSE(read_status().active_provider);
+        CHECK_FALSE(korvel.config().contains("local-token"));
+    }
+}
+
 TEST_CASE("what is meant for a model on this computer never goes to OpenAI") {
     Korvel korvel;
     korvel.write_config("model_provider = 'ollama'\n");
