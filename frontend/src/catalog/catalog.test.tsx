@@ -160,6 +160,8 @@ test("a service of the user's own answers Codex in Korvel's place, but not while
     apiKey: "sk-lab",
     label: "实验室",
   });
+  // Codex may send requests as soon as the proxy runs, so the proxy has to know the service from the start.
+  expect(bridge.callsOf("start_codex_proxy").at(-1)!.options!.upstreamOverride).toEqual(upstream());
   setRelayMode("inject");
   await korvelService.start();
   expect(upstream()).toBeNull();

@@ -262,7 +262,9 @@ class ServiceControl {
     const serviceConfig = withActiveRoute(answer);
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
     const proxy = await permit.write(() =>
-      call("start_codex_proxy", { options: { preferredPort, upstream: upstreamOf(serviceConfig) } }),
+      call("start_codex_proxy", {
+        options: { preferredPort, upstream: upstreamOf(serviceConfig), upstreamOverride: upstream },
+      }),
     );
     const { running, port, localToken, generation } = proxy;
     if (!running || !port || !localToken) throw new Problem(t("provision.noChannel"));

@@ -13,10 +13,14 @@ struct ProxyShared;
 
 struct StartCodexProxyOptions {
     std::optional<ProxyUpstreamConfig> upstream;
+    // The relay service that answers in place of `upstream`. Has no effect if the proxy is already
+    // running: then call `set_codex_proxy_upstream_override`.
+    std::optional<ProxyUpstreamConfig> upstream_override;
     std::optional<std::uint16_t> preferred_port;
 
     static constexpr auto fields = std::tuple{
         json::optional("upstream", &StartCodexProxyOptions::upstream),
+        json::optional("upstreamOverride", &StartCodexProxyOptions::upstream_override),
         json::optional("preferredPort", &StartCodexProxyOptions::preferred_port),
     };
 };

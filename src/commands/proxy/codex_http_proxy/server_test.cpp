@@ -63,6 +63,16 @@ TEST_CASE("the proxy starts once, keeps its token and gets the same port again")
     stop_codex_proxy();
 }
 
+TEST_CASE("the proxy starts with the relay service that the user has chosen") {
+    const TestHome home;
+    const auto chosen = upstream_at("https://own.test");
+    start_codex_proxy(nullptr, {.upstream = upstream_at("https://korvel.test"),
+                                .upstream_override = chosen,
+                                .preferred_port = 0});
+    CHECK(running_proxy()->upstream_override.copy() == chosen);
+    stop_codex_proxy();
+}
+
 TEST_CASE("a port that is taken is given up after three tries") {
     const TestHome home;
     const http::Server taken({.thread_name = "taken"},

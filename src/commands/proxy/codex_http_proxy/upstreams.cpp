@@ -67,11 +67,14 @@ void update_codex_proxy_upstream(const ProxyUpstreamConfig& config) {
     running(proxy).upstream.with([&](auto& upstream) { upstream = config; });
 }
 
+void check_upstream_override(const std::optional<ProxyUpstreamConfig>& config) {
+    if (!config) return;
+    check_relay_service(*config);
+    if (config->model_override) throw Failure("自定义中转配置不完整，已拒绝更新");
+}
+
 void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>& config) {
-    if (config) {
-        check_relay_service(*config);
-        if (config->model_override) throw Failure("自定义中转配置不完整，已拒绝更新");
-    }
+    check_upstream_override(config);
     const auto proxy = running_proxy();
     running(proxy).upstream_override.with([&](auto& upstream) { upstream = config; });
 }

@@ -58,6 +58,9 @@ struct CatalogMatch {
 std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute>& routes,
                                                   const std::optional<std::string>& model);
 
+// Throws a Failure if the proxy can't use this relay service in place of the default upstream.
+void check_upstream_override(const std::optional<ProxyUpstreamConfig>& config);
+
 // Korvel's page calls these functions. They throw if the proxy isn't running.
 void update_codex_proxy_upstream(const ProxyUpstreamConfig& config);
 void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>& config);
