@@ -71,6 +71,17 @@ class CodexRelay(ServiceTest):
         self.assertIn("You said: hello", answer.stdout, answer.stderr)
         self.assertEqual(self.service.requests("/v1/responses")[-1].headers["authorization"], "Bearer mine")
 
+    def test_codex_keeps_the_sign_in_that_it_requires(self):
+        tokens = '{"id_token": "e30.e30.e30", "access_token": "a", "refresh_token": "r"}'
+        sign_in = f'{{"auth_mode":"chatgpt", "tokens":{tokens}}}'
+        auth = self.write(self.codex_home / "auth.json", sign_in)
+        self.write(self.config, 'forced_login_method = "chatgpt"\n')
+        self.korvel.call("apply_relay_config", config=self.relay)
+        answer = self.ask_codex()
+        self.assertIn("You said: hello", answer.stdout, answer.stderr)
+        self.assertEqual(self.service.requests("/v1/responses")[0].headers["authorization"], "Bearer local-token")
+        self.assertEqual(auth.read_text(), sign_in)
+
     def test_codex_starts_after_its_list_of_models_was_removed(self):
         self.korvel.call("apply_relay_config", config=self.relay)
         models = self.write(self.codex_home / ".korvel-model-catalog.json", "{}")

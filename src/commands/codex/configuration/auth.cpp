@@ -1,6 +1,7 @@
 #include "commands/codex/configuration/auth.h"
 
 #include "base/files.h"
+#include "base/toml/document.h"
 #include "commands/codex/home.h"
 
 namespace desktop_lib::commands::codex {
@@ -53,6 +54,14 @@ void remove_empty(const Path& path) {
     if (!std::filesystem::is_symlink(path) && read_text(path) == "") files::remove_file(path);
 }
 
+bool requires_chatgpt(const Path& config) {
+    try {
+        return toml::parse(files::read(config)).root()["forced_login_method"].string() == "chatgpt";
+    } catch (const Failure&) {
+        return false;
+    }
+}
+
 // Replaces the content of "auth.json" with what `change` returns, or keeps it if that is nothing.
 // Calls `change` again if Codex writes the file meanwhile, which it does to renew the user's
 // sign-in.
@@ -80,6 +89,20 @@ void edit_auth(
 
 }  // namespace
 
+bool allows_api_key() try {
+    // The setting may also be in a profile, such as "work.config.toml", or in the configuration for
+    // all users of this computer.
+    for (const auto& folder : {codex_dir(), Path("/etc/codex")}) {
+        for (const auto& file : files::entries_or_none(folder)) {
+            const bool is_config = file.filename().native().ends_with("config.toml");
+            if (is_config && requires_chatgpt(file)) return false;
+        }
+    }
+    return true;
+} catch (const Failure&) {
+    return true;
+}
+
 void write_auth_json(const std::string& api_key) {
     edit_auth([&](std::optional<json::Object> content) {
         if (!content) content.emplace();
@@ -89,10 +112,11 @@ void write_auth_json(const std::string& api_key) {
     });
 }
 
-void clear_auth_fields() {
-    edit_auth([](std::optional<json::Object> content) {
+void clear_auth_fields(const AuthFields& replacement) {
+    edit_auth([&](std::optional<json::Object> content) {
         if (!content) return content;
         const bool had_key = content->erase(key_field), had_mode = content->erase(mode_field);
+        for (const auto& [key, value] : replacement) content->set(key, value);
         return had_key || had_mode ? content : std::nullopt;
     });
 }

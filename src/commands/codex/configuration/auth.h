@@ -17,13 +17,19 @@ namespace desktop_lib::commands::codex {
 inline constexpr std::string_view local_token_start = "qozlocal-";
 bool is_local_token(std::string_view key);
 
-void write_auth_json(const std::string& api_key);
-void clear_auth_fields();
+// Returns whether "auth.json" may contain an API key. If Codex's setting "forced_login_method"
+// allows only ChatGPT accounts, Codex deletes a file with an API key, and the user's sign-in with
+// it. Never throws.
+bool allows_api_key();
 
 // The members of "auth.json" that Korvel replaces.
 inline constexpr std::array<std::string_view, 2> replaced_auth_fields = {"OPENAI_API_KEY",
                                                                          "auth_mode"};
 using AuthFields = std::map<std::string, json::Value>;
+
+void write_auth_json(const std::string& api_key);
+// Removes these members, or replaces them with `replacement`.
+void clear_auth_fields(const AuthFields& replacement = {});
 // Returns the present values of these members, or nothing if the file can't be read.
 std::optional<AuthFields> present_auth_fields();
 // Writes `fields` back into "auth.json". Does nothing if the file has an API key or `auth_mode` by

@@ -71,6 +71,7 @@ void compare_protocol(const toml::Item& provider, Issues& issues) {
 }
 
 void compare_auth(const std::optional<std::string>& fingerprint, Issues& issues) {
+    if (!allows_api_key()) return;
     issues.compare_key(auth_field("OPENAI_API_KEY"), fingerprint, IssueCode::api_key_missing,
                        IssueCode::api_key_mismatch);
     issues.compare(IssueCode::auth_mode_mismatch, "apikey", auth_field("auth_mode"));

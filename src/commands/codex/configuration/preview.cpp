@@ -128,6 +128,7 @@ std::vector<CodexConfigLineMark> config_line_marks(std::string_view content) {
 }
 
 std::vector<CodexConfigLineMark> auth_line_marks(std::string_view content) {
+    if (!allows_api_key()) return {};
     const auto applied = applied_config_expectation();
     const auto key = auth_field("OPENAI_API_KEY").value_or("");
     const bool key_fits = !key.empty() && (!applied || !applied->key_fingerprint ||

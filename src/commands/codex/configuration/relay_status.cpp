@@ -45,6 +45,11 @@ void describe_config(RelayStatus& status) {
     if (const auto& provider = status.active_provider) {
         status.base_url = provider_string(*config, *provider, "base_url");
         status.config_owner = codex_merge::config_written_by(*config, *provider);
+        // If "auth.json" may not contain Korvel's API key, only "config.toml" does.
+        if (!allows_api_key()) {
+            const auto key = provider_string(*config, *provider, "experimental_bearer_token");
+            status.has_api_key = !key.value_or("").empty();
+        }
     }
     status.link_drift = drift_from_applied(*config);
 }

@@ -94,7 +94,11 @@ RelayStatus apply_relay_config(App& app, const RelayConfig& config) {
     const bool was_applied = relay_currently_applied();
     save_user_settings(Before::applying);
     auto changes = write_config_toml(config, app);
-    write_auth_json(config.api_key);
+    // Codex also works if only "config.toml" contains the API key.
+    if (allows_api_key())
+        write_auth_json(config.api_key);
+    else
+        remove_our_key();
     record_applied_config(config);
     try {
         codex_migrate::migrate_provider(std::string(old_korvel_provider),

@@ -3,6 +3,8 @@
 #include <doctest/doctest.h>
 
 #include "commands/codex/configuration/auth.h"
+#include "commands/codex/configuration/managed_status.h"
+#include "commands/codex/configuration/preview.h"
 #include "commands/codex/relay/saved_settings.h"
 #include "shell/headless/headless_shell.h"
 #include "support/test_home.h"
@@ -326,6 +328,34 @@ TEST_CASE("a sign-in in auth.json outlives our key") {
     CHECK(korvel.home.read(".codex/auth.json") == "{broken");
     korvel.apply();
     CHECK(auth_field("OPENAI_API_KEY") == "local-token");
+}
+
+TEST_CASE("a sign-in stays as it is where Codex allows only ChatGPT accounts") {
+    constexpr std::string_view sign_in = R"({"tokens":{"a":1},"auth_mode":"chatgpt"})";
+    for (const std::string file : {".codex/config.toml", ".codex/work.config.toml"}) {
+        CAPTURE(file);
+        Korvel korvel;
+        const auto auth = [&] { return korvel.home.read(".codex/auth.json"); };
+        const auto require_chatgpt = [&] {
+            const auto text = files::read_if_exists(korvel.home / file).value_or("");
+            korvel.home.write(file, "forced_login_method = 'chatgpt'\n" + text);
+        };
+        korvel.home.write(".codex/auth.json", sign_in);
+        require_chatgpt();
+        CHECK(korvel.apply().has_api_key);
+        CHECK(config_managed_status().level != StatusLevel::error);
+        CHECK(auth_line_marks(auth()).empty());
+        clear_relay_config(std::nullopt);
+        CHECK(auth() == sign_in);
+
+        // The user changes the setting while Korvel's service is on.
+        files::remove_file(korvel.home / file);
+        korvel.apply();
+        CHECK(auth_field("OPENAI_API_KEY") == "local-token");
+        require_chatgpt();
+        korvel.apply();
+        CHECK(json::parse(auth()) == json::parse(sign_in));
+    }
 }
 
 TEST_CASE("what is the user's own stays among the backups, however often Korvel starts") {

@@ -141,4 +141,8 @@ void restore_user_auth() {
     files::remove_file(saved_settings_path());
 }
 
+void remove_our_key() {
+    if (our_key_is_left()) clear_auth_fields(read_saved_settings().auth);
+}
+
 }  // namespace desktop_lib::commands::codex
