@@ -37,6 +37,9 @@ export interface ServiceState {
 export const codexWaits = ({ failure, status }: ServiceState) =>
   failure?.offline === true && status?.configOwner === "desktop";
 
+/** Returns whether Codex depends on the service: the service is on, or Codex waits for it. */
+export const codexNeedsService = (state: ServiceState) => state.phase === "active" || codexWaits(state);
+
 export type Outcome = "done" | "failed" | "cancelled" | "busy";
 
 const enabledKey = "korvel.serviceEnabled";

@@ -10,6 +10,7 @@ import { place } from "../navigation";
 import { queries } from "../queries";
 import { workspaceId } from "../session/session";
 import { restoreSession } from "../signin/lifecycle";
+import { korvelService } from "./control";
 
 let codex: FakeCodex;
 
@@ -44,6 +45,18 @@ test("the tray's menu turns the service off after a question, and on again", asy
     window5hPercent: 58,
     walletLabel: "余额 1,285,000 算力",
   });
+});
+
+test("the tray's menu also turns the service off while Codex waits for a network", async () => {
+  bridge.answer("desktop_route_fetch", () => {
+    throw JSON.stringify({ cause: "timeout", route: null });
+  });
+  await act(() => korvelService.start());
+  bridge.emit("tray-service-toggle", null);
+  await click("关闭服务");
+  await screen.findByRole("heading", { name: "服务已关闭" });
+  expect(codex.requestsGoTo).toBe("elsewhere");
+  expect(bridge.callsOf("set_tray_active").map(({ active }) => active)).toEqual([true, false]);
 });
 
 test("what the gateway says about the account is read one by one, each once", async () => {

@@ -3,7 +3,14 @@ import { t } from "../i18n";
 import { openView, place } from "../navigation";
 import { ask } from "../ui/questions";
 import { forgetToasts, toast } from "../ui/toasts";
-import { codexWaits, korvelService, type Outcome, storedEnabled, storeEnabled } from "./control";
+import {
+  codexNeedsService,
+  codexWaits,
+  korvelService,
+  type Outcome,
+  storedEnabled,
+  storeEnabled,
+} from "./control";
 import { olderSetupNotice } from "./migration";
 
 /**
@@ -53,7 +60,7 @@ export async function askToStop({ byCommandLine = false } = {}): Promise<boolean
 export async function switchOff(): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";
   const { phase } = korvelService.state.get();
-  if (phase === "active" || codexWaits(korvelService.state.get())) {
+  if (codexNeedsService(korvelService.state.get())) {
     // Do nothing if the service has stopped while the question was open, because another program has taken
     // over Codex's configuration.
     if (!(await askToStop()) || korvelService.state.get().phase !== phase) return "cancelled";
@@ -90,7 +97,7 @@ export async function toggle() {
   if (toggling) return;
   toggling = true;
   try {
-    await (korvelService.isActive() ? switchOff() : switchOn());
+    await (codexNeedsService(korvelService.state.get()) ? switchOff() : switchOn());
   } finally {
     toggling = false;
   }

@@ -8,7 +8,7 @@ import { launchAtLogin } from "../shell";
 import { toast } from "../ui/toasts";
 import { runWhile, watchAttention } from "../watched";
 import { refreshCatalog } from "./catalogRefresh";
-import { korvelService } from "./control";
+import { codexNeedsService, korvelService } from "./control";
 import { followGateNotices } from "./gateNotices";
 import type { Displacement } from "./rules";
 import { isAskingToStop, toggle } from "./switching";
@@ -77,7 +77,7 @@ function showInTray(failed: (error: unknown) => void) {
   let shown: boolean | null = null;
   const show = () => {
     if (korvelService.isChanging()) return;
-    const active = korvelService.isActive();
+    const active = codexNeedsService(korvelService.state.get());
     if (active === shown) return;
     shown = active;
     call("set_tray_active", { active }).catch(failed);
