@@ -51,8 +51,9 @@ std::string new_uuid();
 std::string new_plain_uuid();
 // Returns two random UUIDs without hyphens, as a secret between programs.
 std::string new_token();
-// Returns a UUID in the form of `new_uuid`. Also accepts it in upper case, without hyphens, in
-// braces, and after "urn:uuid:".
+// Reads a UUID, and returns it in lower case with hyphens. Returns nothing if `text` isn't a UUID.
+// `text` may also be in upper case, lack the hyphens, have braces around it, or begin with
+// "urn:uuid:".
 std::optional<std::string> parse_uuid(std::string_view text);
 
 // Returns whether `signature` is a valid Ed25519 signature of the text for this key.

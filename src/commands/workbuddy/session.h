@@ -4,8 +4,8 @@
 #include "commands/workbuddy/ledger.h"
 #include "net/runtime.h"
 
-// What Korvel's commands for WorkBuddy share with the endpoint, which gets WorkBuddy's requests:
-// our settings, and which user is signed in.
+// WorkBuddy is an AI agent on this computer that can use Korvel's models. This file gives access to
+// Korvel's settings for WorkBuddy, and says which user is signed in to Korvel.
 namespace desktop_lib::commands::workbuddy {
 
 struct Account {

@@ -24,7 +24,7 @@ namespace desktop_lib::commands::codex_config {
 struct Provider {
     std::string id;
 };
-// The edit may remove the providers and top-level keys that are listed in `Removals`.
+// Lists the providers and top-level keys that the edit may remove (see codex_merge.h).
 using codex_merge::Removals;
 // The edit may remove anything that `without_edited_part` leaves out of the file's text. That
 // function may throw a Failure.

@@ -118,8 +118,8 @@ bool holds(const auto& list, const auto& value) {
     return std::ranges::find(list, value) != std::ranges::end(list);
 }
 
-// Returns whether every edit may remove this top-level key, because Korvel itself writes and
-// removes it.
+// Returns whether this top-level key is one that Korvel sets or removes when its service is
+// switched on or off, such as "model". Every edit may remove these keys.
 bool is_managed(std::string_view key) {
     return holds(provider_settings, key) || key == "profile" || key == "model_catalog_json" ||
            key == "disable_response_storage";

@@ -285,9 +285,10 @@ bool settle_with_service_on(const Path& codex_home, const Path& database, const 
 bool settle_with_service_off(const Path& codex_home, const Path& database, const Memory& memory) {
     const auto config = codex_config::read().value_or(toml::Document());
     const bool is_users = user_has_custom_provider(config);
-    // Check this before moving any thread. While Codex has a thread open, it may write Korvel's
-    // provider or model into its database again. Even if Codex closes the thread during this call,
-    // another call has to correct that.
+    // As long as Codex has a thread open, it may undo the thread's move, by writing Korvel's
+    // provider and model into its database again. Only another call can then repeat the move. So
+    // ask for one (return true) if a thread is open at this moment, even if Codex closes it during
+    // this call.
     const bool is_open = custom_threads_are_users(config, memory)
                              ? any_is_still_open(codex_home, memory)
                              : any_is_open(codex_home);

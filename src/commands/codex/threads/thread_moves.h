@@ -81,8 +81,9 @@ struct Moved {
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const MoveOptions& options);
 
-// Return whether Codex has this thread open, or any thread.
+// Returns whether Codex has this thread open.
 bool is_open(const Path& codex_home, const std::string& thread_id);
+// Returns whether Codex has at least one thread open.
 bool any_is_open(const Path& codex_home);
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -12,7 +12,9 @@ using shell::Rectangle;
 inline constexpr shell::Size pet_size = {112, 120};  // In logical pixels, like `panel_width`.
 inline constexpr double panel_width = 296;
 
-// Returns the position nearest to the pet's at which the whole pet is visible.
+// Returns where to put the pet so that all of it is visible: at its present position if it is
+// inside a work area, otherwise at the edge of the nearest one. A work area is the part of a screen
+// that no taskbar covers.
 Position clamp_pet_position_to_work_areas(const Rectangle& pet,
                                           const std::vector<Rectangle>& work_areas);
 

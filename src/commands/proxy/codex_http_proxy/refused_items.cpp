@@ -35,8 +35,8 @@ std::vector<json::Outline::Change> RefusedItems::changes_for(const std::string& 
                                                              const json::Outline& request) const {
     std::vector<json::Outline::Change> changes;
     for (const auto& item : request.root()["input"].items()) {
-        // Usually no item was ever refused. Then skip `name_of`, because long threads have
-        // thousands of items.
+        // `readable_` is empty until a service refuses an item, which is rare. Until then, don't
+        // call `name_of` for each item, because long threads have thousands of them.
         const auto refused =
             readable_.empty() ? readable_.end() : readable_.find(name_of(key, item));
         if (refused != readable_.end()) {

@@ -11,7 +11,8 @@ inline void log_failure(std::string_view stage, const std::exception& cause) {
     log_line("codex chat transfer failed at {}: {}", stage, cause.what());
 }
 
-// Writes the technical cause to the log, and throws a Failure with this sentence for the user.
+// Throws a Failure with `message`, a sentence for the user. The log gets the technical `cause`, and
+// `stage`, the name of the step that failed.
 [[noreturn]] inline void fail(std::string_view stage, const char* message,
                               const std::exception& cause) {
     log_failure(stage, cause);

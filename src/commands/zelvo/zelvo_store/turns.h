@@ -43,11 +43,12 @@ struct AcceptTurnInput {
     };
 };
 
-// Stores the turn as an operation that waits to run. If a device sends a turn again because it got
-// no response, returns the stored operation and changes nothing.
+// Stores a new turn, and returns the operation that will run it. If the device has already sent
+// this turn, returns the existing operation and changes nothing. That happens because a device
+// sends a turn again if it gets no response.
 //
-// Cancels the thread's turns that are held back after a failure (see queue.h). The user sent those
-// turns without knowing about the failure, but has sent this one knowing about it.
+// Also cancels the thread's held-back turns, because the new turn replaces them. These are turns
+// that were waiting when an earlier turn failed (see queue.h).
 OperationRecord accept_turn(const Store& store, const AcceptTurnInput& input);
 
 }  // namespace desktop_lib::commands::zelvo_store
