@@ -98,6 +98,18 @@ class CodexSessions(ServiceTest):
         self.assertEqual((report["deletedIds"], report["failed"]), ([third], None))
         self.assertEqual(self.listed(), {kept, fourth})
 
+        # Codex was killed while it archived an edited conversation: only one of the two files is in the archive.
+        with AppServer(self.environment) as codex:
+            codex.ask("thread/resume", threadId=fourth)
+            codex.say(fourth, "wrong")
+            codex.remove_last_turn(fourth)
+            codex.say(fourth, "right")
+        file, = self.codex_home.glob(f"sessions/**/*{fourth}.jsonl")
+        file.rename(folder / file.name)
+        self.assertEqual(self.korvel.call("scan_codex_archives")["totalCount"], 0)
+        self.assertEqual(self.korvel.call("delete_codex_archives", ids=[fourth])["deletedIds"], [])
+        self.assertEqual(self.listed(), {kept, fourth})
+
     def test_forks_and_sub_agents_do_not_stop_a_deletion(self):
         self.use_provider("old")
         sessions = lambda: list(self.codex_home.glob("sessions/*/*/*/*"))

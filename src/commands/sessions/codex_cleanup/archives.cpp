@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "commands/codex/app/codex_app.h"
 #include "commands/codex/home.h"
+#include "commands/codex/rollout/conversation.h"
 #include "commands/codex/rollout/rollout_file.h"
 #include "commands/codex/tool/dev_tools.h"
 #include "commands/codex/tool/program.h"
@@ -119,6 +120,15 @@ std::vector<ArchiveItem> read_items(const Path& folder, const Path& codex_home, 
         if (item.path.empty() || modified_ms > item.last_active_ms) {
             item.path = paths::text_of(path);
             item.last_active_ms = modified_ms;
+        }
+    }
+    // Leave out threads that also have files outside the archive. Codex was ended while it archived
+    // them, and still uses them.
+    for (const auto& other : codex_rollout::session_folders(codex_home)) {
+        if (other == folder) continue;
+        for (const auto& path : files::entries_or_none(other)) {
+            const auto name = codex_rollout::name_of_rollout(path.filename().native());
+            if (name) items.erase(name->thread_id);
         }
     }
 
