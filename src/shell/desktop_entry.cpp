@@ -38,6 +38,15 @@ std::string quoted_program() {
     return quoted(program_path());
 }
 
+bool is_quoted_path(std::string_view text) {
+    if (text.size() < 2 || !text.starts_with('"') || !text.ends_with('"')) return false;
+    // A quote inside the path follows a backslash. Any other quote ends the first of several words.
+    for (auto at = text.find('"', 1); at < text.size() - 1; at = text.find('"', at + 1)) {
+        if (text[at - 1] != '\\') return false;
+    }
+    return true;
+}
+
 std::string text(const Application& application, std::string_view arguments) {
     return fmt::format(
         "[Desktop Entry]\n"

@@ -9,6 +9,8 @@ namespace korvel::shell::desktop_entry {
 
 // Returns this program's path, quoted for the command in a desktop entry.
 std::string quoted_program();
+// Returns whether the text is a single path, quoted in the same way.
+bool is_quoted_path(std::string_view text);
 
 // Returns the beginning of a desktop entry: the program's name, and the command that starts it with
 // these arguments.

@@ -9,8 +9,8 @@ bool is_enabled(const Application& application);
 void enable(const Application& application);
 void disable(const Application& application);
 
-// If launch at login is on, makes sure that the autostart entry contains this program's current
-// path. The program may have been moved since the entry was written.
+// If launch at login is on, writes this program's current path into the autostart entry, because
+// the program may have been moved. Keeps what the user has changed in the entry.
 void renew(const Application& application);
 
 }  // namespace korvel::shell::launch_at_login

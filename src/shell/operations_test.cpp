@@ -103,22 +103,27 @@ TEST_CASE("launch at login starts this program hidden") {
           std::vector<std::string>{"null", "false"});
 }
 
-TEST_CASE("launch at login follows the program to another folder") {
+TEST_CASE("launch at login follows the program to another folder, but keeps the user's changes") {
     const TestHome home;
-    const auto own = fmt::format("Exec=\"{}\" --autostart\n", program_path().string());
-    const std::string old = "Exec=\"/before/korvel\" --autostart\n";
+    const auto own = fmt::format("Exec=\"{}\" --autostart", program_path().string());
+    const std::string old = R"(Exec="/before/korvel" --autostart)";
     struct Case {
         std::string before, after;
     };
+    const auto unchanged = [](const std::string& entry) { return Case{entry, entry}; };
     const Case cases[] = {
-        {old, own},
-        {old + "Hidden=true\n", old + "Hidden=true\n"},
-        {own + "X-GNOME-Autostart-Delay=20\n", own + "X-GNOME-Autostart-Delay=20\n"},
+        {"Name=K\n" + old + "\nX-GNOME-Autostart-Delay=20\n",
+         "Name=K\n" + own + "\nX-GNOME-Autostart-Delay=20\n"},
+        {R"(Exec="/with \\"quotes\\" and %%/korvel" --autostart)", own},
+        unchanged(old + "\nHidden=true\n"),
+        unchanged(R"(Exec=env https_proxy=http://proxy "/before/korvel" --autostart)"),
+        unchanged(R"(Exec="env" "https_proxy=http://proxy" "/before/korvel" --autostart)"),
+        unchanged(old + " --more"),
     };
     for (const auto& [before, after] : cases) {
         CAPTURE(before);
         home.write(".config/autostart/korvel.desktop", before);
         shell::launch_at_login::renew({.name = "Korvel", .identifier = "korvel"});
-        CHECK(home.read(".config/autostart/korvel.desktop").contains(after));
+        CHECK(home.read(".config/autostart/korvel.desktop") == after);
     }
 }
