@@ -22,7 +22,10 @@ ngtcp2_settings make_settings() {
     ngtcp2_settings settings;
     ngtcp2_settings_default(&settings);
     settings.initial_ts = now();
-    settings.no_pmtud = 1;
+    // Limit datagrams to a size that every network can carry, so that ngtcp2 doesn't try larger
+    // ones. Don't set `no_pmtud` for that: with it, ngtcp2 ends this process if a client's address
+    // changes and then changes back.
+    settings.max_tx_udp_payload_size = NGTCP2_MAX_UDP_PAYLOAD_SIZE;
     // Look for lost packets in ngtcp2's log, because ngtcp2 reports them nowhere else.
     settings.qlog_write = [](void* user, std::uint32_t, const void* data, std::size_t size) {
         const auto line = text_of(static_cast<const std::uint8_t*>(data), size);

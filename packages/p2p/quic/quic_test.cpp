@@ -47,6 +47,35 @@ Credentials without_key() {
     return Credentials(empty);
 }
 
+// Stands between a phone and the desktop. Returns the desktop's datagrams to the phone, and gives
+// those from the phone to `take`.
+class Relay {
+ public:
+    Relay(Worker& worker, const Endpoint& desktop, std::function<void(std::string_view)> take)
+        : desktop_(at_home(desktop)),
+          take_(std::move(take)),
+          port_(worker, AF_INET, [this](const auto& from, const auto& own, auto datagram) {
+              if (from.place.v4.sin_port == desktop_.place.v4.sin_port) {
+                  return port_.send(own, phone_, datagram);
+              }
+              phone_ = from;
+              take_(datagram);
+          }) {}
+
+    udp::Address address() const {
+        auto address = desktop_;
+        address.place.v4.sin_port = htons(port_.number());
+        return address;
+    }
+    void send_to_desktop(std::string_view datagram) { port_.send(desktop_, desktop_, datagram); }
+
+ private:
+    const udp::Address desktop_;
+    const std::function<void(std::string_view)> take_;
+    udp::Address phone_;
+    udp::Port port_;
+};
+
 }  // namespace
 
 TEST_CASE("a client must prove its key and speak the right protocol") {
@@ -194,35 +223,50 @@ TEST_CASE("invalid datagrams disturb no connection") {
         const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
         const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
 
-        // Forwards datagrams between the phone and the desktop. Before each datagram from the
-        // phone, the desktop also gets damaged copies of it: one that is cut short, and others with
-        // wrong bits.
-        udp::Address from_phone;
-        std::unique_ptr<udp::Port> between;
+        // Before each datagram from the phone, the desktop also gets damaged copies of it: one that
+        // is cut short, and others with wrong bits.
         std::minstd_rand random(7);
-        between = std::make_unique<udp::Port>(
-            (co_await this_task()).worker, AF_INET,
-            [&](const auto& from, const auto& own, std::string_view datagram) {
-                const auto there = at_home(*desktop);
-                if (from.place.v4.sin_port == there.place.v4.sin_port) {
-                    return between->send(own, from_phone, datagram);
-                }
-                from_phone = from;
-                between->send(own, there, "");
-                between->send(own, there, datagram.substr(0, random() % datagram.size()));
-                for (int i = 0; i < 20; ++i) {
-                    std::string wrong(datagram);
-                    wrong[random() % std::min<std::size_t>(wrong.size(), 60)] ^= 1 << random() % 8;
-                    between->send(own, there, wrong);
-                }
-                between->send(own, there, datagram);
-            });
-        auto way = at_home(*desktop);
-        way.place.v4.sin_port = htons(between->number());
+        Relay relay((co_await this_task()).worker, *desktop, [&](std::string_view datagram) {
+            relay.send_to_desktop("");
+            relay.send_to_desktop(datagram.substr(0, random() % datagram.size()));
+            for (int i = 0; i < 20; ++i) {
+                std::string wrong(datagram);
+                wrong[random() % std::min<std::size_t>(wrong.size(), 60)] ^= 1 << random() % 8;
+                relay.send_to_desktop(wrong);
+            }
+            relay.send_to_desktop(datagram);
+        });
         const auto connection =
-            co_await within(patience, phone->connect(way, desktop_key.public_key()));
+            co_await within(patience, phone->connect(relay.address(), desktop_key.public_key()));
         REQUIRE(connection);
         auto stream = co_await connection->open_one_way();
+        co_await stream.write(std::string(100'000, 'x'));
+        stream.finish();
+        CHECK(co_await within(patience, stream.delivered()));
+    }());
+}
+
+TEST_CASE("a connection survives if the phone's address changes and then changes back") {
+    thread().run([]() -> Task<void> {
+        const auto desktop_key = SecretKey::random();
+        const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
+        const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
+
+        auto& worker = (co_await this_task()).worker;
+        udp::Port other(worker, AF_INET, [](auto&&...) {});
+        bool from_other = false;
+        Relay relay(worker, *desktop, [&](std::string_view datagram) {
+            if (!std::exchange(from_other, false)) return relay.send_to_desktop(datagram);
+            other.send(at_home(*desktop), at_home(*desktop), datagram);
+        });
+        const auto connection =
+            co_await within(patience, phone->connect(relay.address(), desktop_key.public_key()));
+        REQUIRE(connection);
+        // Wait until the connection is established on the desktop's side, too. Before that, the
+        // desktop ignores datagrams from other addresses.
+        const auto attempt = co_await desktop->next_attempt();
+        auto stream = co_await connection->open_one_way();
+        from_other = true;
         co_await stream.write(std::string(100'000, 'x'));
         stream.finish();
         CHECK(co_await within(patience, stream.delivered()));
