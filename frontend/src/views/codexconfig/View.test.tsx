@@ -1,4 +1,4 @@
-import { screen, waitFor, within } from "@testing-library/react";
+import { act, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeCodex } from "../../../test/fakeCodex";
@@ -69,6 +69,33 @@ test("the file is edited as text; what somebody else has changed meanwhile is no
     expectedHash: "h1",
     content: 'model = "x"',
   });
+});
+
+test("the view follows the service, but leaves text alone that the user is editing", async () => {
+  const { route } = config.digest;
+  bridge.answer("read_codex_config_snapshot", () => {
+    const owner = codex.owner ?? "official";
+    return { ...config, digest: { ...config.digest, route: { ...route, owner } } };
+  });
+  await click("编辑");
+  const editor = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "config.toml" });
+  await userEvent.type(editor, "# 我的");
+
+  const ends: (() => Promise<unknown>)[] = [
+    () => korvelService.stop(),
+    () => korvelService.start(() => false), // Fails, and is undone.
+    () => {
+      codex.owner = null;
+      return korvelService.lookAtOwnership();
+    },
+  ];
+  for (const end of ends) {
+    await act(end);
+    await screen.findByText("Codex 使用它自己的账号。");
+    await act(() => korvelService.start());
+    await screen.findByText("请求经由这台电脑上的 Korvel 发送。");
+  }
+  expect(editor.value).toMatch(/# 我的$/);
 });
 
 test("a reset gives Codex its own setup back, also when only remains of Korvel's are left", async () => {

@@ -1,14 +1,18 @@
 import { useQuery } from "@tanstack/react-query";
 import { ClipboardList } from "lucide-react";
+import { useEffect } from "react";
 import { appVersion } from "../../account/transport";
 import { t } from "../../i18n";
 import { call } from "../../native";
+import { queries } from "../../queries";
+import { korvelService } from "../../service/control";
 import { Answer } from "../../ui/Answer";
 import { Button } from "../../ui/Button";
 import { Card } from "../../ui/Card";
 import { copyText } from "../../ui/copy";
 import { Badge, Notice, type Tone } from "../../ui/Notice";
 import { Page } from "../../ui/Page";
+import { useWatched } from "../../watched";
 import { DefaultModel } from "./DefaultModel";
 import { FilesCard } from "./FilesCard";
 import { ResetCard } from "./ResetCard";
@@ -23,6 +27,11 @@ export default function CodexConfig() {
     queryFn: () => call("codex_proxy_status"),
     refetchInterval: 3_000,
   }).data;
+  const { phase } = useWatched(korvelService.state);
+  // Korvel's service changes the configuration when it starts or stops, so read everything again afterwards.
+  useEffect(() => {
+    if (!korvelService.isChanging()) void queries.invalidateQueries({ queryKey: ["codexConfig"] });
+  }, [phase]);
   const link = linkOf(snapshot.data?.baseUrl ?? null, proxy ?? null);
   const copyAll = () => void copyText(diagnosticsOf(snapshot.data!, link, appVersion));
   return (
