@@ -34,6 +34,13 @@ namespace {
     leave(0);
 }
 
+// Returns whether the user wanted to run the script "korvel", which has these two commands. The
+// shell runs this program instead if the program is in the script's place.
+bool is_meant_for_script(int count, char** arguments) {
+    const std::string_view command = count > 1 ? arguments[1] : "";
+    return command == "codex" || command == "desktop";
+}
+
 }  // namespace
 
 // Chooses the run mode from the arguments. Only the mode with a window checks whether Korvel is
@@ -44,6 +51,13 @@ int main(int count, char** arguments) {
     }
     for (int i = 0; i < count; ++i) {
         if (std::string_view(arguments[i]) == "--hub-mcp") run_hub_mcp();
+    }
+    if (is_meant_for_script(count, arguments)) {
+        fmt::print(
+            stderr,
+            "这里的 korvel 是 Korvel 程序本身，或是指向它的链接，不能执行此命令。"
+            "请将它移到其他文件夹，重新打开 Korvel，并在「Quenda」中开启「启用 Quenda」。\n");
+        return 1;
     }
     return desktop_lib::run({arguments, arguments + count});
 }

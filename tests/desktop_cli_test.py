@@ -10,7 +10,7 @@ import unittest
 from codex import program
 from korvel import KorvelTest, Refused, another_user, patience
 from service import ServiceTest
-from window import ServiceWindowTest
+from window import ServiceWindowTest, program as korvel_program
 
 OUTCOME_UNKNOWN = "操作结果未确认，请检查 Desktop 状态，勿自动重试。"
 
@@ -161,6 +161,15 @@ class Access(DesktopCliTest):
         self.assertEqual((material["content"], material["skillPath"]), (skill.read_text(), str(skill)))
         self.assertFalse(self.korvel.call("uninstall_desktop_cli_skill")["skillInstalled"])
         self.assertFalse(skill.parent.exists())
+
+    def test_the_user_learns_that_the_program_itself_is_in_place_of_the_launcher(self):
+        self.launcher.parent.mkdir(parents=True)
+        self.launcher.symlink_to(korvel_program)
+        reason = "korvel 是 Korvel 程序本身"
+        with self.assertRaisesRegex(Refused, reason):
+            self.enable()
+        for command in "codex exec hello", "desktop status":
+            self.assertIn(reason, self.refused(command))
 
 
 class Requests(DesktopCliTest):

@@ -12,6 +12,18 @@ namespace {
 
 constexpr auto marker = "korvel-desktop-cli-v1";
 
+// Throws a Failure if Korvel's program itself is at the launcher's path, or a link there leads to
+// the program. Also throws if the program was there when this process started: the launcher would
+// contain that path, and so start itself again and again.
+void check_program_is_elsewhere(const Path& launcher) {
+    std::error_code unreadable;
+    if (std::filesystem::weakly_canonical(launcher, unreadable) != program_path()) return;
+    throw Failure(
+        fmt::format("~/.local/bin/{} 是 Korvel 程序本身，或是指向它的链接。"
+                    "请将它移到其他文件夹，重新打开 Korvel 后再试。",
+                    launcher_name()));
+}
+
 void write_launcher(const std::string& text) {
     using std::filesystem::perms;
     const auto file = launcher();
@@ -57,6 +69,7 @@ bool is_launcher_installed() {
 }
 
 void install_launcher(const Path& endpoint_file) {
+    check_program_is_elsewhere(launcher().path());
     write_launcher(launcher_text(endpoint_file));
 }
 
