@@ -16,7 +16,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto time_limit = 10min;
+constexpr auto download_limit = 10min;
+// Enough for a slow connection: the script downloads about 150 MB, and if it is ended, the next
+// attempt has to download everything again.
+constexpr auto script_limit = 2h;
 constexpr auto failure_text = "Codex CLI 安装未成功，请稍后重试或按官方指引手动安装。";
 
 enum class Stage { download, install, done };
@@ -106,8 +109,9 @@ class Installation {
     Installation(App& app, std::string tool) : app_(app), tool_(std::move(tool)) {}
 
     // Runs a program and shows its output and errors on the page. Returns false if the program
-    // fails. Processes that it leaves behind may go on running.
-    bool run(const std::vector<std::string>& words, const Variables& environment) {
+    // fails or takes too long. Processes that it leaves behind may go on running.
+    bool run(const std::vector<std::string>& words, const Variables& environment,
+             std::chrono::milliseconds time_limit) {
         process::Command command{"/bin/bash", {"-c", "exec \"$@\" 2>&1", "bash"}, environment};
         command.arguments.insert(command.arguments.end(), words.begin(), words.end());
         process::Child child(command, process::Stdio::null, process::Stdio::pipe,
@@ -164,13 +168,13 @@ bool install_codex(Installation& installation) {
     }
     if (!installation.run(
             {"curl", "-fsSL", "--proto", protocols, "--proto-redir", protocols, "-o", script, url},
-            environment)) {
+            environment, download_limit)) {
         return false;
     }
 
     installation.report(Stage::install);
     environment["CODEX_NON_INTERACTIVE"] = "1";
-    return installation.run({"/bin/bash", script}, environment) && codex_cli_path();
+    return installation.run({"/bin/bash", script}, environment, script_limit) && codex_cli_path();
 }
 
 // Installs a tool with its maker's own script and reports the progress to the page. Only one
