@@ -16,13 +16,31 @@ export const codexAppQuery = queryOptions({
   staleTime: Infinity,
 });
 
+/** Returns whether the ChatGPT application is running, or false if the native side can't tell. */
+const isAppRunning = () => call("codex_app_running").catch(() => false);
+
 /** Offers to restart the ChatGPT application: its Codex reads the configuration only when it starts. */
 export const codexRestart = {
   /**
-   * Why Codex needs a restart, or null if it doesn't: "switch" if Korvel's service was switched on or off
-   * since Codex started, "settings" if anything else has changed.
+   * Why Codex needs a restart, or null if it doesn't: "switch" if Korvel's service was switched on or off, or
+   * its proxy has a new port, since Codex started; "settings" if anything else has changed since the ChatGPT
+   * application started.
    */
   needed: new Watched<"switch" | "settings" | null>(null),
+
+  /**
+   * Suggests a restart if the ChatGPT application is running. Call this after changing settings that Codex
+   * reads only when it starts. For Codex in a terminal, suggests nothing, because Korvel can't tell whether it
+   * was restarted since.
+   */
+  async noteSettings() {
+    if (await isAppRunning()) codexRestart.needed.set("settings");
+  },
+
+  /** Forgets changed settings if the ChatGPT application has ended, because it reads them at its next start. */
+  async forgetSettings() {
+    if (!(await isAppRunning()) && codexRestart.needed.get() === "settings") codexRestart.needed.set(null);
+  },
 
   /** The reason that the restart dialog gives, or null if the dialog is closed. */
   dialog: new OfUser<RestartReason | null>(null),
@@ -32,8 +50,7 @@ export const codexRestart = {
    * running.
    */
   async offer(reason: RestartReason): Promise<boolean> {
-    // If the native side can't tell, treat the application as not running.
-    const running = await call("codex_app_running").catch(() => false);
+    const running = await isAppRunning();
     if (running) codexRestart.dialog.set(reason);
     return running;
   },

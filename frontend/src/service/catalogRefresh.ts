@@ -20,7 +20,7 @@ export function refreshCatalog(): () => void {
     busy = true;
     try {
       if ((await syncCatalog(serviceGate.capture(), { onlyWhenDue: true })) === null) return;
-      codexRestart.needed.set("settings");
+      void codexRestart.noteSettings();
       toast(t("catalogInject.autoRefreshed"));
     } catch (error) {
       if (error instanceof Cancelled) return;

@@ -290,12 +290,12 @@ class ServiceControl {
     for (const { code, detail } of status.configChanges)
       report({ kind: "runtime", code: "codex_config_adjusted", message: code, detail });
     if (status.configChanges.some(({ code }) => code === "removed_external_model_catalog"))
-      codexRestart.needed.set("settings");
+      void codexRestart.noteSettings();
     if (this.providerName !== null && this.providerName !== config.providerName)
-      codexRestart.needed.set("settings");
+      void codexRestart.noteSettings();
     this.providerName = config.providerName;
     if (preferredPort !== null && port !== preferredPort) {
-      codexRestart.needed.set("settings");
+      codexRestart.needed.set("switch");
       void codexRestart.offer("port");
     }
     if (await call("codex_port_was_taken"))

@@ -6,6 +6,7 @@ import type { FakeCodex } from "../../test/fakeCodex";
 import { fillSamples } from "../../test/samples";
 import { proxyEvent, sampleRollups } from "../../test/sampleUsage";
 import { bridge, service } from "../../test/setup";
+import { codexRestart } from "../codex/restart";
 import { place } from "../navigation";
 import { queries } from "../queries";
 import { workspaceId } from "../session/session";
@@ -57,6 +58,28 @@ test("the tray's menu also turns the service off while Codex waits for a network
   await screen.findByRole("heading", { name: "服务已关闭" });
   expect(codex.requestsGoTo).toBe("elsewhere");
   expect(bridge.callsOf("set_tray_active").map(({ active }) => active)).toEqual([true, false]);
+});
+
+test("changed settings call for a restart only while the ChatGPT application runs", async () => {
+  const isSuggested = () => screen.queryByText(/需重启后生效/) !== null;
+  const changeSettings = () => act(() => codexRestart.noteSettings());
+  act(() => codexRestart.needed.set(null));
+  await changeSettings();
+  expect(isSuggested()).toBe(false);
+
+  act(() => codexRestart.needed.set("switch"));
+  await changeSettings();
+  expect(isSuggested()).toBe(true);
+  act(() => bridge.emit("codex-proxy-event", proxyEvent({ status: 200 })));
+  expect(isSuggested()).toBe(false);
+
+  bridge.answer("codex_app_running", () => true);
+  await changeSettings();
+  act(() => bridge.emit("codex-proxy-event", proxyEvent({ status: 200 })));
+  expect(isSuggested()).toBe(true);
+  bridge.answer("codex_app_running", () => false);
+  act(() => void window.dispatchEvent(new Event("focus")));
+  await waitFor(() => expect(isSuggested()).toBe(false));
 });
 
 test("what the gateway says about the account is read one by one, each once", async () => {

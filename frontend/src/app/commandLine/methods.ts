@@ -177,7 +177,7 @@ async function setCodexDefaults({ id, write }: Job, value: object) {
   // the request is still valid.
   const { selection, expected, expectedProvider } = value as Arguments<"set_codex_model_defaults">;
   const defaults = { selection, expected, expectedProvider, cliRequestId: id };
-  if (await write(() => call("set_codex_model_defaults", defaults))) codexRestart.needed.set("settings");
+  if (await write(() => call("set_codex_model_defaults", defaults))) void codexRestart.noteSettings();
   await queries.invalidateQueries({ queryKey: ["codexConfig"] });
   return { saved: true };
 }
@@ -193,7 +193,7 @@ async function setContextWindow({ id, check, isValid, write }: Job, value: objec
       await call("save_context_window_setting", { config, menuModels, cliRequestId: id });
       saved = true;
     });
-    codexRestart.needed.set("settings");
+    void codexRestart.noteSettings();
     if (isValid()) applied = await applySettings();
   } catch (error) {
     if (!saved) throw error;

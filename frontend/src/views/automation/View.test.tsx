@@ -28,6 +28,7 @@ test("the log takes each entry once and keeps the newest 200", () => {
 
 test("access, the skill and the log are in the user's hands", async () => {
   fill(bridge);
+  bridge.answer("codex_app_running", () => false);
   const copied: string[] = [];
   const user = userEvent.setup();
   navigator.clipboard.writeText = async (text) => void copied.push(text);

@@ -125,7 +125,7 @@ function SkillCard({ status, act, busy, failure }: CardProps) {
     } catch {
       return; // The card shows the failure.
     }
-    if (command === "install_desktop_cli_skill") codexRestart.needed.set("settings");
+    if (command === "install_desktop_cli_skill") void codexRestart.noteSettings();
     toast(done, "accent");
   };
   const install = () =>

@@ -43,7 +43,7 @@ export function DefaultModel({ model, provider }: { model: ModelDigest; provider
         expected,
         expectedProvider: provider,
       });
-      if (restart) codexRestart.needed.set("settings");
+      if (restart) void codexRestart.noteSettings();
       await readAgain();
       setChanged(null);
       toast(t("codexConfig.default.saved"), "accent");

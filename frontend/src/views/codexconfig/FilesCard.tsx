@@ -160,7 +160,7 @@ function Editor({ editor, onClose }: { editor: CodexConfigEditorSnapshot; onClos
     setFailure(null);
     try {
       await call("save_codex_config_editor", { input: { expectedHash: editor.expectedHash, content } });
-      codexRestart.needed.set("settings");
+      void codexRestart.noteSettings();
       await readAgain();
       onClose();
       toast(t("codexConfig.saved"), "accent");

@@ -158,7 +158,7 @@ function Editor({ setting, windows }: { setting: ContextWindowSetting; windows: 
  */
 async function saveWindows(config: WindowConfig) {
   await call("save_context_window_setting", { config, menuModels: await readDefaultModels() });
-  codexRestart.needed.set("settings");
+  void codexRestart.noteSettings();
   try {
     const outcome = await applySettings();
     if (outcome === "applied") toast(t("ctxwin.savedApplied"), "accent");

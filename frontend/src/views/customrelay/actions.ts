@@ -62,7 +62,7 @@ export async function followEdit(service: CustomRelayServiceSummary) {
 export async function remove({ id, slugKey }: CustomRelayServiceSummary) {
   showServices(await call("delete_custom_relay_config", { ownerUserId: signedInUserId(), id }));
   setModels(slugKey, null);
-  codexRestart.needed.set("settings");
+  void codexRestart.noteSettings();
   if (relayMode() !== "inject") return;
   try {
     if (await korvelService.settled()) await syncCatalog(serviceGate.capture());
@@ -107,7 +107,7 @@ export async function changeMode(mode: RelayMode) {
     setRelayMode("inject");
     throw error;
   }
-  codexRestart.needed.set("settings");
+  void codexRestart.noteSettings();
   toast(t("catalogInject.switchedExclusive"), "accent");
 }
 
@@ -139,7 +139,7 @@ export async function applyModels() {
   // services answer Codex, too.
   if (!(await renewService())) return toast(t("catalogInject.savedWhileStopped"));
   const count = await syncCatalog(serviceGate.capture());
-  codexRestart.needed.set("settings");
+  void codexRestart.noteSettings();
   toast(t("catalogInject.applied", { count: count ?? 0 }), "accent");
 }
 

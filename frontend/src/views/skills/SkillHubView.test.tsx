@@ -9,6 +9,7 @@ import SkillHub from "./SkillHubView";
 
 beforeEach(() => {
   fillSkills(bridge);
+  bridge.answer("codex_app_running", () => true);
   show(<SkillHub />);
 });
 

@@ -29,7 +29,7 @@ export function useSkillActions() {
       if (action === "deleteBackup") await refreshBackups();
       else {
         await refreshSkills();
-        codexRestart.needed.set("settings");
+        void codexRestart.noteSettings();
       }
       toast(done, "accent", topic);
     } finally {
