@@ -94,6 +94,8 @@ Adoption adopt(const Path& codex_home) {
 Adoption adopt_codex_legacy_threads() {
     const std::scoped_lock alone(while_switching());
     const auto codex_home = codex::codex_dir();
+    // If a thread was open, we asked the user to quit Codex, and that may be done just now.
+    forget_closed_threads();
     try {
         return adopt(codex_home);
     } catch (const Failure& failure) {

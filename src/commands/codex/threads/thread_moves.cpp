@@ -219,6 +219,9 @@ void replace_first_record(const Path& rollout, const files::Reader& file, const 
 // instead.
 bool while_closed(const Path& codex_home, const std::string& thread_id,
                   const std::function<void()>& work) {
+    // Check this first: if we took the lock while the user is editing a message, Codex couldn't
+    // open the thread again.
+    if (is_open(codex_home, thread_id)) return false;
     const auto locks = codex_home / codex::thread_locks;
     std::optional<files::Lock> lock;
     if (files::is_folder(locks)) {
@@ -342,9 +345,33 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
     return moved;
 }
 
+// ---- Open threads
+
+namespace {
+
+// When each thread was last found open, by its id. Contains only threads that count as open.
+using OpenTimes = std::map<std::string, times::Steady>;
+
+Guarded<OpenTimes>& last_open() {
+    static Guarded<OpenTimes> times;
+    return times;
+}
+
+void remove_old(OpenTimes& times) {
+    std::erase_if(
+        times, [now = times::steady_now()](const auto& entry) { return now - entry.second > 3s; });
+}
+
+}  // namespace
+
 bool is_open(const Path& codex_home, const std::string& thread_id) {
     const auto lock = codex_home / codex::thread_locks / (thread_id + ".lock");
-    return files::is_file(lock) && !while_closed(codex_home, thread_id, [] {});
+    const bool is_locked = files::is_file(lock) && !files::Lock::take(lock, 0ms);
+    return last_open().with([&](auto& times) {
+        if (is_locked) times[thread_id] = times::steady_now();
+        remove_old(times);
+        return times.contains(thread_id);
+    });
 }
 
 bool any_is_open(const Path& codex_home) {
@@ -352,8 +379,17 @@ bool any_is_open(const Path& codex_home) {
     // The names of the locks are thread ids, which begin with the time. Codex most likely has the
     // newest threads open, so try these first.
     std::ranges::sort(locks, std::greater(), &Path::native);
-    return std::ranges::any_of(locks,
-                               [&](const Path& lock) { return is_open(codex_home, lock.stem()); });
+    const bool found = std::ranges::any_of(
+        locks, [&](const Path& lock) { return is_open(codex_home, lock.stem()); });
+    // Codex deletes the lock of a thread that it closes, so also look for threads without one.
+    return found || last_open().with([](auto& times) {
+        remove_old(times);
+        return !times.empty();
+    });
+}
+
+void forget_closed_threads() {
+    last_open().with([](auto& times) { times.clear(); });
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

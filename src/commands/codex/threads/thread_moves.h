@@ -81,9 +81,14 @@ struct Moved {
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const MoveOptions& options);
 
-// Returns whether Codex has this thread open.
+// Returns whether Codex has this thread open. A thread that Codex has closed counts as open for
+// three more seconds, because Codex also closes a thread for a moment while the user edits a
+// message.
 bool is_open(const Path& codex_home, const std::string& thread_id);
-// Returns whether Codex has at least one thread open.
+// Returns whether Codex has at least one thread open, in the same sense.
 bool any_is_open(const Path& codex_home);
+// Makes threads that Codex has closed count as closed at once. Call this if the user has quit
+// Codex.
+void forget_closed_threads();
 
 }  // namespace desktop_lib::commands::codex_migrate
