@@ -263,12 +263,8 @@ Outcome change_provider(const Path& codex_home, const Move& move, Attempt attemp
 
 // ---- Moving
 
-// Returns false for a move that only changes the thread's model. The log leaves such moves out.
-bool changes_provider(const Move& move) {
-    return move.provider != move.thread.provider;
-}
-
 std::string text_of(const Move& move) {
+    if (move.provider == move.thread.provider) return move.thread.id + ": new model";
     return fmt::format("{}: {} → {}", move.thread.id, move.thread.provider, move.provider);
 }
 
@@ -334,13 +330,13 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
         update(database, moves, options);
         moved.count = moves.size();
         for (const auto& move : moves) {
-            if (changes_provider(move)) log_line("[codex-threads] {}", text_of(move));
+            // Don't log threads of which only the model has changed.
+            const bool has_moved = move.provider != move.thread.provider;
+            if (has_moved) log_line("[codex-threads] {}", text_of(move));
         }
     } catch (const Failure& failure) {
         moved.problem = failure.message();
-        for (const auto& move : moves) {
-            if (changes_provider(move)) log_once(text_of(move) + " fails: " + *moved.problem);
-        }
+        for (const auto& move : moves) log_once(text_of(move) + " fails: " + *moved.problem);
     }
     return moved;
 }
