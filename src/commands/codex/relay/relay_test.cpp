@@ -462,6 +462,7 @@ TEST_CASE("Korvel's key goes when the user takes only its provider's name out of
     for (const auto& [clear, written_since, left] : cases) {
         Korvel korvel;
         korvel.home.write(".codex/auth.json", R"({"OPENAI_API_KEY":"sk-own"})");
+        korvel.write_config("[model_providers.custom]\nname = \"the user's\"\n");
         korvel.apply();
         const auto config = korvel.config();
         korvel.write_config(config.substr(config.find('\n') + 1));
@@ -471,6 +472,7 @@ TEST_CASE("Korvel's key goes when the user takes only its provider's name out of
         CHECK(auth_field("OPENAI_API_KEY") == left);
         CHECK_FALSE(read_status().active_provider);
         CHECK_FALSE(korvel.config().contains("local-token"));
+        CHECK(korvel.config().contains("the user's"));
     }
 }
 

@@ -53,21 +53,26 @@ bool target_exists(const toml::Item& setting, const toml::Document& config) {
     return setting.exists();
 }
 
+// Copies the user's own provider "custom", unless `to` has a provider of that name.
+void copy_custom_provider(const toml::Document& from, toml::Document& to) {
+    const auto& provider = from.root()["model_providers"][korvel_provider];
+    if (!provider.exists() || codex_merge::config_written_by(from, korvel_provider) ||
+        codex_migrate::has_alias(from)) {
+        return;
+    }
+    auto& providers = to.root().ensure_parent("model_providers");
+    if (!providers.is_table() || providers[korvel_provider].exists()) return;
+    providers.set(korvel_provider, provider);
+    // Codex doesn't load a configuration in which a provider has wire_api = "chat".
+    auto& restored = providers[korvel_provider];
+    if (restored["wire_api"].string() == "chat") restored.set("wire_api", "responses");
+}
+
 // Copies the user's settings that Korvel's service replaces, except those that `to` has already.
 // Either `from` or `to` is Codex's configuration, which the caller also passes as `config`.
 void copy_user_settings(const toml::Document& from, toml::Document& to,
                         const toml::Document& config) {
-    const auto& provider = from.root()["model_providers"][korvel_provider];
-    if (provider.exists() && !codex_merge::config_written_by(from, korvel_provider) &&
-        !codex_migrate::has_alias(from)) {
-        auto& providers = to.root().ensure_parent("model_providers");
-        if (providers.is_table() && !providers[korvel_provider].exists()) {
-            providers.set(korvel_provider, provider);
-            // Codex doesn't load a configuration in which a provider has wire_api = "chat".
-            auto& restored = providers[korvel_provider];
-            if (restored["wire_api"].string() == "chat") restored.set("wire_api", "responses");
-        }
-    }
+    copy_custom_provider(from, to);
     // If `to` names a provider already, the user has chosen it while Korvel's service was on. Then
     // don't copy the model and other settings that belong to the previous provider.
     if (to.root()["model_provider"].exists()) return;
@@ -82,14 +87,18 @@ void copy_user_settings(const toml::Document& from, toml::Document& to,
 }
 
 // Returns the user's settings in Codex's configuration. Returns nothing if the file can't be read,
-// or if Codex uses Korvel's provider, because Korvel has then replaced the user's settings.
-std::optional<std::string> present_user_settings() try {
+// or if Codex uses Korvel's provider, because Korvel has then replaced the user's settings. `saved`
+// are the settings that were saved last.
+std::optional<std::string> present_user_settings(const std::string& saved) try {
     const auto config = codex_config::read().value_or(toml::Document());
     const auto provider = config.root()["model_provider"].string().value_or("");
     if (provider == old_korvel_provider || codex_merge::config_written_by(config, provider))
         return {};
     toml::Document settings;
     copy_user_settings(config, settings, config);
+    // If Korvel's provider is still in the file, it has replaced the user's own of that name.
+    if (codex_merge::config_written_by(config, korvel_provider))
+        copy_custom_provider(toml::parse(saved), settings);
     return settings.text();
 } catch (const Failure&) {
     return {};
@@ -109,7 +118,7 @@ void save_user_settings(Before before) {
     auto saved = read_saved_settings();
     // If the saved settings still have to be restored (`is_due`), Codex's files may lack them only
     // because Korvel has removed them. So don't replace the saved settings with empty ones.
-    const auto config = present_user_settings();
+    const auto config = present_user_settings(saved.config);
     if (config && !(saved.is_due && config->empty())) saved.config = *config;
     const auto auth = present_auth_fields();
     if (auth && !our_key_is_left() && !(saved.is_due && auth->empty())) saved.auth = *auth;
