@@ -135,7 +135,10 @@ void finish_clearing() {
         const auto config = codex_config::read().value_or(toml::Document());
         const auto provider = config.root()["model_provider"].string().value_or("");
         const bool is_off = !codex_merge::config_written_by(config, provider);
-        if (is_off && our_key_is_left()) {
+        const bool is_left =
+            our_key_is_left() ||
+            codex_merge::config_written_by(config, korvel_provider) == codex_merge::korvel_writer;
+        if (is_off && is_left) {
             save_user_settings(Before::clearing);
             clear_everywhere(true);
         }

@@ -458,6 +458,7 @@ TEST_CASE("Korvel's key goes when the user takes only its provider's name out of
         {clear, "", "sk-own"},
         {clear, "sk-other", "sk-other"},
         {finish_clearing, "", "sk-own"},
+        {finish_clearing, "sk-other", "sk-other"},
     };
     for (const auto& [clear, written_since, left] : cases) {
         Korvel korvel;
