@@ -67,6 +67,12 @@ test("without a network, Codex waits where its configuration leads to Korvel alr
   expect(bridge.callsOf("clear_relay_config")).toEqual([]);
   // The switch stays on, so the service starts by itself as soon as there is a network.
   expect([state().enabled, storedEnabled()]).toEqual([true, true]);
+
+  // The user takes Korvel out of Codex's configuration. Then Korvel's API key has to go, too.
+  codex.owner = null;
+  await korvelService.lookAtOwnership();
+  expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);
+  expect([state().phase, state().enabled, storedEnabled()]).toEqual(["stopped", false, false]);
 });
 
 /**

@@ -152,6 +152,7 @@ class ServiceControl {
     this.looking = true;
     try {
       const revision = this.revision;
+      const waited = codexWaits(this.state.get());
       let seen = await this.ownership();
       if (this.isActive() && (seen === "otherKorvel" || seen === "linkDrift")) {
         // The other program may still be writing Codex's configuration, so look again after a pause.
@@ -159,7 +160,7 @@ class ServiceControl {
         if (revision !== this.revision) return;
         seen = await this.ownership();
       }
-      if (revision === this.revision) await this.giveWay(seen);
+      if (revision === this.revision) await this.giveWay(seen, waited);
     } finally {
       this.looking = false;
     }
@@ -342,8 +343,9 @@ class ServiceControl {
     return rules.ownershipOf(status, proxy);
   }
 
-  private async giveWay(seen: rules.Ownership) {
-    if (!this.isActive()) {
+  /** `waited` tells whether Codex's requests waited for the service until now. */
+  private async giveWay(seen: rules.Ownership, waited: boolean) {
+    if (!this.isActive() && !(waited && seen === "externalCleared")) {
       if (seen === "otherProgram")
         this.update({ phase: "stopped", enabled: false, failure: null, restoreFailure: null });
       if (seen === "externalCleared") this.update({ restoreFailure: null });
@@ -364,7 +366,7 @@ class ServiceControl {
       transition.finish();
     }
     if (seen !== "otherProgram") storeEnabled(false);
-    this.update({ phase: "stopped", enabled: false, status });
+    this.update({ phase: "stopped", enabled: false, failure: null, status });
     this.displacedBy.set(seen);
   }
 }
