@@ -68,6 +68,8 @@ void move_threads_after_switch(const std::string& address_and_key_before) {
 
 // Call this with `while_switching` locked.
 void clear(const std::optional<std::string>& provider_id) {
+    // If the user has deleted Codex's folder, nothing is left to undo.
+    if (!files::is_folder(codex_dir())) return;
     const bool named = provider_id && !provider_id->empty();
     const auto address_and_key_before = address_and_key();
     save_user_settings(Before::clearing);

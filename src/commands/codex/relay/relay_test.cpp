@@ -477,6 +477,13 @@ TEST_CASE("Korvel's key goes when the user takes only its provider's name out of
     }
 }
 
+TEST_CASE("the service can be switched off after the user has deleted Codex's folder") {
+    Korvel korvel;
+    korvel.apply();
+    files::remove_tree(korvel.home / ".codex");
+    CHECK_NOTHROW(clear_relay_config("custom"));
+}
+
 TEST_CASE("what is meant for a model on this computer never goes to OpenAI") {
     Korvel korvel;
     korvel.write_config("model_provider = 'ollama'\n");
