@@ -25,6 +25,8 @@ export class FakeZelvo {
   readonly codexThreads = new Map<string, string>();
   /** Called before a permission request from Codex is stored. */
   beforeApproval: () => unknown = () => {};
+  /** While this is set, new events and changes of operations and owners fail. */
+  diskIsFull = false;
 
   constructor(bridge: FakeBridge) {
     const at = () => ({ createdAt: Date.now(), updatedAt: Date.now() });
@@ -96,6 +98,7 @@ export class FakeZelvo {
         return states.includes(wanted.state) ? Object.assign(wanted, { state: "running" }) : null;
       })
       .answer("zelvo_transition_operation", ({ input: { operationId, codexTurnId, ...change } }) => {
+        this.checkDisk();
         const known = operation(operationId);
         return Object.assign(known, change, codexTurnId && { codexTurnId }) as OperationRecord;
       })
@@ -103,6 +106,7 @@ export class FakeZelvo {
       .answer(
         "zelvo_transition_ownership",
         ({ input: { threadId, expectedGeneration, owner, reasonCode } }) => {
+          this.checkDisk();
           const { generation } = this.owner(threadId);
           if (generation !== expectedGeneration) throw "owner_generation_conflict";
           const next = { threadId, owner, generation: generation + 1, reasonCode };
@@ -158,7 +162,12 @@ export class FakeZelvo {
       .filter((event) => event.threadId === threadId && !event.kind.startsWith("codex."))
       .map(({ kind }) => kind);
 
+  private checkDisk() {
+    if (this.diskIsFull) throw "提交 operation 状态失败：database or disk is full";
+  }
+
   private append(threadId: string, operationId: string | null, kind: string, payload: unknown) {
+    this.checkDisk();
     const seq = this.events.filter((event) => event.threadId === threadId).length + 1;
     const event = { threadId, epoch: "e1", seq, operationId, kind, payload, createdAt: Date.now() };
     this.events.push(event);
@@ -204,6 +213,7 @@ export class FakeRunner implements Runner {
     this.requests.push({ method, params: membersOf(params) });
     if (id === undefined) return;
     const refusal = this.refuse(method);
+    if (this.stopped) return;
     const answers: Record<string, object> = {
       "thread/start": { thread: { id: "codex-1" } },
       "thread/fork": { thread: { id: "codex-1" } },

@@ -17,6 +17,7 @@ const nativeTexts = [
   "未找到电脑上的 ChatGPT 应用",
   "prompt 为空或超过本机安全上限",
   "该设备的直连会话已断开",
+  "磁盘空间不足",
 ];
 const nativeWords = ["官网", "手动安装", "官方指引"];
 

@@ -240,6 +240,19 @@ test.each([
   await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
 });
 
+test("a thread stays usable if Codex ends while it copies the thread", async () => {
+  store.codexThreads.set("t1", "codex-0");
+  refuse = (method) => {
+    if (method === "thread/fork") void runners[0]!.stop();
+    return method === "thread/resume" ? "thread codex-0 already has an active writer" : null;
+  };
+  await coordinator.submit(turn("a", "t1", { mayFork: true }));
+  await vi.advanceTimersByTimeAsync(11_000);
+  await reaches("a", "failed");
+  expect(store.kinds("t1")).toContain("thread.fork_failed");
+  await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
+});
+
 test("a thread that was refused while others worked on it can go on in a copy once they only hold it", async () => {
   store.codexThreads.set("t1", "codex-0");
   bridge.answer("zelvo_codex_thread_running", () => true);
@@ -262,6 +275,25 @@ test("a thread that was refused while others worked on it can go on in a copy on
   await coordinator.submit(turn("d", "t1", { mayFork: true }));
   await vi.advanceTimersByTimeAsync(11_000);
   await vi.waitFor(() => expect(store.state("d")).toBe("running"));
+});
+
+test("while the disk is full, no message is lost: one that ran ends later, one that waited runs later", async () => {
+  await coordinator.submit(turn("a", "t1"));
+  const runner = await working(1);
+  closedProject = "p1";
+  await coordinator.submit(turn("b", "t2"));
+  closedProject = null;
+  store.diskIsFull = true;
+  runner.finish();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([store.state("a"), store.state("b"), runner.stopped]).toEqual(["running", "queued", true]);
+  store.diskIsFull = false;
+  await vi.advanceTimersByTimeAsync(30_000);
+  await reaches("a", "failed");
+  expect(store.kinds("t1").at(-1)).toBe("operation.failed");
+  await vi.waitFor(() => expect(store.owner("t1").owner).toBe("idle"));
+  (await working(2)).finish();
+  await reaches("b", "succeeded");
 });
 
 test("a message that gives way to a newer one is told as cancelled", async () => {

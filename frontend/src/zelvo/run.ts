@@ -1,6 +1,7 @@
 import { reportFrom } from "../account/reporter";
 import { call } from "../native";
 import type { DispatchableOperation } from "../native/contract";
+import { closeText } from "./appServer/client";
 import type { ApprovalRequest } from "./appServer/requests";
 import { CodexTurn, NeverBegun, type TurnResult } from "./appServer/turn";
 import { publish } from "./changes";
@@ -18,6 +19,7 @@ const approvalLimitMs = 2 * 60_000;
 const lookForStallMs = 30_000;
 const quietMs = 3 * 60_000;
 const writerLimitMs = 10_000;
+const fullDiskPauseMs = 10_000;
 const mostImages = 8;
 
 class OwnerUnavailable extends Error {
@@ -27,6 +29,12 @@ class OwnerUnavailable extends Error {
 }
 
 const isMissing = (error: unknown) => error instanceof Error && /no rollout found/i.test(error.message);
+
+/**
+ * Returns whether a change to the database has failed because the disk or the user's quota is full. SQLite calls
+ * a full quota "disk I/O error".
+ */
+const isDiskFull = (error: unknown) => /磁盘空间不足|disk is full|disk I\/O error/.test(String(error));
 
 /** Runs one operation: lets Codex work on a phone's message, and stores the progress and the result. */
 export class Run {
@@ -63,6 +71,26 @@ export class Run {
     }
     await this.giveBack().catch((failure) => this.tell(failure));
     return succeeded;
+  }
+
+  /**
+   * Makes one of the changes to the database with which a run ends. If the disk is full, tries again until it
+   * has room. Otherwise, the thread would count as busy until Korvel is restarted.
+   */
+  private async whenDiskHasRoom(change: () => Promise<unknown>) {
+    for (let told = false; ; told = true) {
+      try {
+        return await change();
+      } catch (error) {
+        // Without `ownsThread`, the operation hasn't started yet. The database still lists it as waiting, so
+        // it is started again later.
+        if (!this.ownsThread || !isDiskFull(error)) throw error;
+        if (!told) this.tell(error);
+      }
+      // Stop Codex now, so that other programs can open the thread. If that fails, `giveBack` reports it.
+      this.runner?.stop().catch(() => {});
+      await pause(fullDiskPauseMs);
+    }
   }
 
   /** Asks Codex to end the turn, and denies its open requests for permission. */
@@ -227,8 +255,15 @@ export class Run {
   private async fork({ client }: Runner): Promise<boolean> {
     const { threadId } = this.operation;
     const sourceThreadId = this.codexThreadId!;
+    let stopListening = () => {};
+    // If the connection breaks, Codex's response never arrives.
+    const closed = new Promise<never>((_, reject) => {
+      stopListening = client.onClose((code, reason) =>
+        reject(new Error(`transport closed (${closeText(code, reason)})`)),
+      );
+    });
     try {
-      const forkedThreadId = await client.forkThread(sourceThreadId);
+      const forkedThreadId = await Promise.race([client.forkThread(sourceThreadId), closed]);
       await call("zelvo_rebind_codex_thread_after_fork", { threadId, codexThreadId: forkedThreadId });
       this.codexThreadId = forkedThreadId;
       await this.timeline.record("thread.forked", {
@@ -242,6 +277,8 @@ export class Run {
       this.tell(error);
       await this.timeline.record("thread.fork_failed", { sourceThreadId });
       return false;
+    } finally {
+      stopListening();
     }
   }
 
@@ -326,7 +363,8 @@ export class Run {
 
   private async recordFailure(error: unknown) {
     const { operationId } = this.operation;
-    if (error instanceof NeverBegun) return recordCancelled(this.timeline, operationId);
+    if (error instanceof NeverBegun)
+      return this.whenDiskHasRoom(() => recordCancelled(this.timeline, operationId));
     this.tell(error);
     const { delivery, effect, state, reasonCode, message } = outcomeOf({
       owner: error instanceof OwnerUnavailable && !this.submitted ? error.owner : null,
@@ -337,8 +375,11 @@ export class Run {
       finished: this.finished,
     });
     // Store the operation's end even if it can't be written to the timeline.
-    await this.timeline.record(`operation.${state}`, { reasonCode, message }).catch(this.tell);
-    await changeOperationState({ operationId, deliveryState: delivery, effectState: effect, state });
+    const record = () => this.timeline.record(`operation.${state}`, { reasonCode, message });
+    await this.whenDiskHasRoom(record).catch(this.tell);
+    await this.whenDiskHasRoom(() =>
+      changeOperationState({ operationId, deliveryState: delivery, effectState: effect, state }),
+    );
   }
 
   private async giveBack() {
@@ -347,10 +388,15 @@ export class Run {
       (error) => (this.tell(error), false),
     );
     if (!this.ownsThread) return;
-    const ownership = await call("zelvo_ownership", { threadId: this.operation.threadId });
-    if (stopped === false) await changeThreadOwner(ownership, "unknown", "runner_stop_not_confirmed");
-    else if (ownership.owner === "zelvo" || (ownership.owner === "local_external" && !this.runningElsewhere))
-      await changeThreadOwner(ownership, "idle");
+    await this.whenDiskHasRoom(async () => {
+      const ownership = await call("zelvo_ownership", { threadId: this.operation.threadId });
+      if (stopped === false) await changeThreadOwner(ownership, "unknown", "runner_stop_not_confirmed");
+      else if (
+        ownership.owner === "zelvo" ||
+        (ownership.owner === "local_external" && !this.runningElsewhere)
+      )
+        await changeThreadOwner(ownership, "idle");
+    });
   }
 
   private tell = reportFrom("zelvo.run");

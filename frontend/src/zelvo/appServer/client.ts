@@ -36,7 +36,7 @@ export interface TurnInput {
 }
 
 // WebSocket close codes of a broken connection. After these, `end` doesn't reject unanswered requests: turns
-// learn of the broken connection from `onClose`, and pings have a time limit.
+// and forks learn of the broken connection from `onClose`, and pings have a time limit.
 const brokenCodes = [1006, 1001, 0];
 
 export const closeText = (code: number, reason: string) => (reason ? `${code} ${reason}` : `${code}`);
