@@ -3,7 +3,9 @@
 import base64
 import hashlib
 import json
+import os
 import stat
+import time
 import unittest
 
 from korvel import KorvelTest, Refused, runner
@@ -181,7 +183,16 @@ class Pictures(PhoneTest):
         self.upload(phone, "other", "another")
         with self.assertRaisesRegex(Refused, "图片校验失败"):
             self.take("other", 7, digest).result()
-        self.assertEqual([path.name for path in (self.data / "zelvo-uploads").iterdir()], ["early.png"])
+        def stored():
+            return [path.name for path in (self.data / "zelvo-uploads").iterdir()]
+        self.assertEqual(stored(), ["early.png"])
+
+        # The message with the picture may have to wait for weeks until it can run.
+        for days, left in (29, ["early.png"]), (31, []):
+            os.utime(taken["path"], (time.time() - days * 86400,) * 2)
+            self.korvel.call("p2p_stop")
+            self.korvel.call("p2p_start")
+            self.assertEqual(stored(), left)
 
     def test_many_pictures_can_follow_each_other(self):
         phone = Phone(self)

@@ -137,7 +137,7 @@ Path upload_dir(const App& app) {
 }
 
 void sweep_uploads(const Path& folder) {
-    constexpr std::int64_t most_age_ms = 24 * 60 * 60 * 1000;
+    constexpr std::int64_t most_age_ms = 30LL * 24 * 60 * 60 * 1000;
     const auto now = times::now_ms();
     for (const auto& path : files::entries(folder)) {
         try {

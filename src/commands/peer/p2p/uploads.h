@@ -18,7 +18,8 @@ std::string digest_of(std::string_view bytes);
 // Returns the folder for received files, and creates it if necessary. If that fails, throws a
 // Failure with a message for the user.
 Path upload_dir(const App& app);
-// Deletes received files that are older than a day.
+// Deletes received files that are older than 30 days. Newer ones may belong to a message that Codex
+// hasn't got yet.
 void sweep_uploads(const Path& folder);
 
 // Receives one file. If the stream breaks off, nothing is saved.
