@@ -426,11 +426,18 @@ class CodexSessions(ServiceTest):
     def test_codexs_terminal_server_is_restarted_once_its_commands_have_ended(self):
         may_end, ended, calls = (self.home / name for name in ("may_end", "ended", "calls"))
         command = f"run: until [ -e '{may_end}' ]; do sleep 0.1; done; echo all has ended >'{ended}'"
-        # In the last case, no terminal is open any more, but Codex's server for terminals is still running with the API
-        # key of Korvel's service. So the server must be restarted, too.
-        for said, quits in ((command, False), (command, True), (None, False)):
+        models = iter(("first", "second"))
+        def switch_off():
+            self.korvel.call("clear_relay_config", providerId="custom")
+        def add_model():
+            self.korvel.call("apply_codex_model_catalog", menuModels=[], specs=[
+                {"relayKey": "mine", "relayLabel": "Mine", "customModels": [next(models)]}])
+        # If nothing is said, no terminal is open any more, but Codex's server for terminals is still running with the
+        # API key of Korvel's service, or with the former menu of models. So the server must be restarted, too.
+        for change, said, quits in ((switch_off, command, False), (switch_off, command, True), (switch_off, None, False),
+                                    (add_model, command, False), (add_model, None, False)):
             self.connect_codex()
-            with self.subTest(said=said, quits=quits), AppServer(self.environment) as codex:
+            with self.subTest(change=change.__name__, said=said, quits=quits), AppServer(self.environment) as codex:
                 server = codex.process.pid
                 self.write(".codex/app-server-daemon/daemon.pid", json.dumps({"pid": server}))
                 self.write(".codex/packages/app-server-daemon/current/bin/codex", f"""#!/bin/sh
@@ -439,7 +446,7 @@ class CodexSessions(ServiceTest):
                 """).chmod(0o755)
                 if said:
                     codex.talk(self.work, said)
-                self.korvel.call("clear_relay_config", providerId="custom")
+                change()
                 if quits:
                     self.stop_korvel()
                 may_end.touch()

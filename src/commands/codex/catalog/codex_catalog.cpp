@@ -260,6 +260,7 @@ AppliedCatalog apply_codex_model_catalog(
     }
     const auto before = listed_before(source);
     write(text, meta);
+    menu_has_changed().notify();
     for (const auto& slug : listed(models.entries())) {
         if (std::ranges::find(before, slug) == before.end()) result.added_models.push_back(slug);
     }
@@ -277,6 +278,11 @@ ModelWindows read_codex_model_windows(App& app,
     const auto least = std::ranges::min_element(windows, {}, &ModelWindow::default_window);
     const auto min_window = least->default_window;
     return {std::move(windows), min_window};
+}
+
+Wakeup& menu_has_changed() {
+    static Wakeup wakeup;
+    return wakeup;
 }
 
 void add_commands(Commands& commands) {

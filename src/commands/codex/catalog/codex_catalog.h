@@ -22,6 +22,9 @@ struct ModelWindows {
 ModelWindows read_codex_model_windows(App& app,
                                       const std::optional<std::vector<std::string>>& menu_models);
 
+// Woken when Korvel has written a new list of models for Codex's menu.
+Wakeup& menu_has_changed();
+
 void add_commands(Commands& commands);
 
 }  // namespace desktop_lib::commands::codex_catalog

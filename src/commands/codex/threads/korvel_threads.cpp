@@ -4,6 +4,7 @@
 #include "base/json/records.h"
 #include "base/log.h"
 #include "base/times.h"
+#include "commands/codex/catalog/codex_catalog.h"
 #include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/configuration/relay_status.h"
 #include "commands/codex/rollout/lifecycle.h"
@@ -342,16 +343,18 @@ void note_switch_at(const Path& codex_home, std::int64_t time_ms) {
 }
 
 // Returns Codex's terminal server if it was started before Korvel's service was last switched on or
-// off.
+// off, or before Korvel last changed Codex's menu of models.
 std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
     auto server = terminal_server(codex_home);
-    const bool is_old = server && server->started_ms <= read_memory(codex_home).switched_at_ms;
+    const auto menu_ms = codex_rollout::modified_ms(codex::model_catalog_path()).value_or(0);
+    const auto changed_ms = std::max(read_memory(codex_home).switched_at_ms, menu_ms);
+    const bool is_old = server && server->started_ms <= changed_ms;
     return is_old ? std::move(server) : std::nullopt;
 }
 
-// Restarts Codex's terminal server if it was started before Korvel's service was last switched on
-// or off, so that it uses the new provider. If the server is busy, returns true instead, and the
-// caller has to try again later. `old` are the threads that the server had open at the switch.
+// Restarts Codex's terminal server if it is old, so that it uses the new provider and shows the new
+// menu of models. If the server is busy, returns true instead, and the caller has to try again
+// later. `old` are the threads that the server had open at the switch.
 bool restart_old_terminal_server(const std::set<std::string>& old) {
     const auto codex_home = codex::codex_dir();
     const auto server = old_terminal_server(codex_home);
@@ -364,10 +367,10 @@ bool restart_old_terminal_server(const std::set<std::string>& old) {
     const auto is_old = [&](const std::string& id) { return old.contains(id); };
     const auto is_korvels = [](const Thread& thread) { return thread.provider == korvel_provider; };
     const bool is_on = codex::relay_currently_applied();
-    // If Korvel's service was switched on, a server that has none of Korvel's threads open can go
-    // on using the user's own account. If the service was switched off, even such a server needs a
+    // While Korvel's service is on, a server that has only the user's own threads open can go on
+    // using the user's own account. If the service was switched off, even such a server needs a
     // restart, because it would use Korvel's API key for new threads.
-    if (is_on && !std::ranges::any_of(threads, is_korvels)) {
+    if (is_on && !threads.empty() && !std::ranges::any_of(threads, is_korvels)) {
         note_switch_at(codex_home, 0);
         return false;
     }
@@ -461,7 +464,7 @@ void settle_threads() {
 
 Task<void> follow_codex() {
     for (;;) {
-        co_await has_switched().wait();
+        co_await first_of(has_switched().wait(), codex_catalog::menu_has_changed().wait());
         auto old = co_await blocking(threads_in_terminal_server);
         const auto look = [&] {
             const std::scoped_lock alone(while_switching());

@@ -34,7 +34,8 @@ void note_switch();
 void settle_threads();
 // Whenever Korvel's service has been switched on or off, moves the threads that had to wait because
 // Codex had them open, and restarts Codex's terminal server if it still uses the former provider.
-// Never ends.
+// Also restarts the server when Korvel has changed Codex's menu of models, because the server reads
+// the menu only when it starts. Never ends.
 Task<void> follow_codex();
 // If Codex's terminal server still uses Korvel's service after it was switched off, lets the server
 // restart once it isn't busy, even if Korvel has ended by then.
