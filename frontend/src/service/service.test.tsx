@@ -1,6 +1,6 @@
 import { act, render, screen, waitFor, within } from "@testing-library/react";
 import userEvent from "@testing-library/user-event";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { App } from "../../test/app";
 import type { FakeCodex } from "../../test/fakeCodex";
 import { fillSamples } from "../../test/samples";
@@ -73,13 +73,17 @@ test("changed settings call for a restart only while the ChatGPT application run
   act(() => bridge.emit("codex-proxy-event", proxyEvent({ status: 200 })));
   expect(isSuggested()).toBe(false);
 
+  vi.useFakeTimers({ shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
   bridge.answer("codex_app_running", () => true);
   await changeSettings();
   act(() => bridge.emit("codex-proxy-event", proxyEvent({ status: 200 })));
   expect(isSuggested()).toBe(true);
+  await act(() => vi.advanceTimersByTimeAsync(3_000));
+  expect(isSuggested()).toBe(true);
   bridge.answer("codex_app_running", () => false);
-  act(() => void window.dispatchEvent(new Event("focus")));
-  await waitFor(() => expect(isSuggested()).toBe(false));
+  await act(() => vi.advanceTimersByTimeAsync(3_000));
+  expect(isSuggested()).toBe(false);
 });
 
 test("what the gateway says about the account is read one by one, each once", async () => {

@@ -17,6 +17,7 @@ import { showRelayServiceInTitle } from "./title";
 
 const ownershipEveryMs = 10_000;
 const healthEveryMs = 30_000;
+const appEveryMs = 3_000;
 
 /** Runs the service for the user who has signed in, until the returned function is called. */
 export function runService(): () => void {
@@ -53,6 +54,16 @@ export function runService(): () => void {
       () => codexRestart.needed.get() === "switch",
       codexRestart.needed.watch,
       () => on("codex-proxy-event", () => codexRestart.needed.set(null)),
+    ),
+    // Once the ChatGPT application has ended, changed settings call for no restart: it reads them at its next
+    // start.
+    runWhile(
+      () => codexRestart.needed.get() === "settings",
+      codexRestart.needed.watch,
+      () => {
+        const timer = setInterval(() => void codexRestart.forgetSettings(), appEveryMs);
+        return () => clearInterval(timer);
+      },
     ),
   ];
   return () => {

@@ -1,6 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
 import { Power, PowerOff, TriangleAlert } from "lucide-react";
-import { useEffect } from "react";
 import { codexAppQuery, codexRestart } from "../../codex/restart";
 import { useCodex } from "../../codex/target";
 import { t } from "../../i18n";
@@ -13,7 +12,7 @@ import { Button } from "../../ui/Button";
 import { classes } from "../../ui/classes";
 import { ReservedSpace } from "../../ui/ReservedSpace";
 import { Spinner } from "../../ui/Spinner";
-import { storedTexts, useWatched, watchAttention } from "../../watched";
+import { storedTexts, useWatched } from "../../watched";
 
 const looks = {
   on: { colours: "bg-accent text-on-accent", icon: <Power size={20} aria-hidden /> },
@@ -28,12 +27,6 @@ export function ServiceCard() {
   const state = useWatched(korvelService.state);
   useWatched(storedTexts);
   const restart = useWatched(codexRestart.needed);
-  useEffect(() => {
-    if (restart !== "settings") return;
-    const look = () => void codexRestart.forgetSettings();
-    look();
-    return watchAttention(look);
-  }, [restart]);
   const { look, title, text, note, action } = summaryOf(state);
   const { codex } = useCodex();
   const app = useQuery(codexAppQuery).data?.installed;
