@@ -1,6 +1,7 @@
 import http.client
 import json
 import os
+import shutil
 import socket
 import subprocess
 import threading
@@ -164,12 +165,14 @@ class Access(DesktopCliTest):
 
     def test_the_user_learns_that_the_program_itself_is_in_place_of_the_launcher(self):
         self.launcher.parent.mkdir(parents=True)
-        self.launcher.symlink_to(korvel_program)
         reason = "korvel 是 Korvel 程序本身"
-        with self.assertRaisesRegex(Refused, reason):
-            self.enable()
-        for command in "codex exec hello", "desktop status":
-            self.assertIn(reason, self.refused(command))
+        for put in os.symlink, shutil.copy:
+            put(korvel_program, self.launcher)
+            with self.assertRaisesRegex(Refused, reason):
+                self.enable()
+            for command in "codex exec hello", "desktop status":
+                self.assertIn(reason, self.refused(command))
+            self.launcher.unlink()
 
 
 class Requests(DesktopCliTest):

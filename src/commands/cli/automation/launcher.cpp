@@ -1,8 +1,10 @@
 #include "commands/cli/automation/launcher.h"
 
+#include "base/files.h"
 #include "base/paths.h"
 #include "base/process.h"
 #include "base/program.h"
+#include "base/text.h"
 #include "commands/cli/automation/control.h"
 #include "deployment.h"
 
@@ -12,12 +14,24 @@ namespace {
 
 constexpr auto marker = "korvel-desktop-cli-v1";
 
-// Throws a Failure if Korvel's program itself is at the launcher's path, or a link there leads to
-// the program. Also throws if the program was there when this process started: the launcher would
-// contain that path, and so start itself again and again.
+// Returns whether the file is Korvel's program, or a copy of it. Like the launcher, the program
+// contains the marker, but the program isn't text.
+bool is_korvel(const Path& path) {
+    try {
+        const auto content = files::read(path);
+        return content.contains(marker) && !text::is_valid_utf8(content);
+    } catch (const Failure&) {
+        return false;  // If there is such a file, `write_launcher` reports that it can't be read.
+    }
+}
+
+// Throws a Failure if Korvel's program or a copy of it is at the launcher's path, or a link there
+// leads to one. Also throws if this process was started from that path: the launcher would contain
+// the path, and so start itself again and again.
 void check_program_is_elsewhere(const Path& launcher) {
     std::error_code unreadable;
-    if (std::filesystem::weakly_canonical(launcher, unreadable) != program_path()) return;
+    const auto path = std::filesystem::weakly_canonical(launcher, unreadable);
+    if (path != program_path() && !is_korvel(path)) return;
     throw Failure(
         fmt::format("~/.local/bin/{} 是 Korvel 程序本身，或是指向它的链接。"
                     "请将它移到其他文件夹，重新打开 Korvel 后再试。",
