@@ -28,7 +28,13 @@ export class FakeCodex {
   drift: Drift[] = [];
   readable = true;
   switcher = false;
-  proxy: { port: number; generation: string; upstream: ProxyUpstreamConfig | null } | null = null;
+  proxy: {
+    port: number;
+    generation: string;
+    upstream: ProxyUpstreamConfig | null;
+    /** The relay service that answers in place of `upstream`. */
+    override: ProxyUpstreamConfig | null;
+  } | null = null;
   /** If not null, the proxy gets this port, as if its preferred one was taken. */
   freePort: number | null = null;
   /** The list of models that Korvel has given Codex for its menu. Null if Codex shows its own list. */
@@ -45,7 +51,8 @@ export class FakeCodex {
       .answer("codex_proxy_status", () => this.proxyStatus())
       .answer("start_codex_proxy", ({ options }) => {
         const port = this.freePort ?? options?.preferredPort ?? 43127;
-        this.proxy ??= { port, generation: `g${++this.starts}`, upstream: null };
+        const override = options?.upstreamOverride ?? null;
+        this.proxy ??= { port, generation: `g${++this.starts}`, upstream: null, override };
         this.proxy.upstream = options?.upstream ?? null;
         return this.proxyStatus();
       })
@@ -56,8 +63,9 @@ export class FakeCodex {
         Object.assign(this, { owner: "desktop", baseUrl: config.baseUrl, drift: [] });
         return this.status();
       })
-      .answer("set_codex_proxy_upstream_override", () => {
+      .answer("set_codex_proxy_upstream_override", ({ config }) => {
         if (!this.proxy) throw "本地代理未在运行";
+        this.proxy.override = config ?? null;
         return null;
       })
       .answer("set_codex_catalog_routes", ({ routes }) => {

@@ -152,7 +152,7 @@ test("a running ChatGPT application is restarted for new models, unless it has b
 });
 
 test("a service of the user's own answers Codex in Korvel's place, but not while several do", async () => {
-  const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
+  const upstream = () => codex.proxy!.override;
   chooseRelayService({ id: relays[0]!.id, label: "实验室" });
   await korvelService.start();
   expect(upstream()).toMatchObject({

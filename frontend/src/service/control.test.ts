@@ -112,8 +112,11 @@ test.each<[string, () => void, string]>([
     "配置正被其他程序修改",
   ],
   [
-    "the upstream is refused",
-    () => failing("set_codex_proxy_upstream_override", "本地代理未在运行"),
+    "the running proxy refuses the upstream",
+    () => {
+      codex.proxy = { port: 43127, generation: "g", upstream: null, override: null };
+      failing("set_codex_proxy_upstream_override", "本地代理未在运行");
+    },
     "本地代理未在运行",
   ],
 ])("%s", async (_, breakIt, text) => {

@@ -258,6 +258,9 @@ class ServiceControl {
   /** Starts the proxy, or updates its upstream, and makes Codex's configuration lead to it. */
   private async connect(permit: WritePermit) {
     const upstream = await chosenUpstream();
+    // A running proxy still uses the previous choice. Change that first, because all other steps can take long.
+    if ((await call("codex_proxy_status")).running)
+      await permit.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
     const answer = await readServiceConfig().catch((error) => {
       // Korvel's service doesn't answer, but the relay service that the user has chosen may, so go on.
       if (upstream && this.lastServiceConfig) return this.lastServiceConfig;
@@ -282,7 +285,6 @@ class ServiceControl {
       via: "proxy",
     };
     const status = await permit.write(() => call("apply_relay_config", { config }));
-    await permit.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
     await syncCatalog(permit);
     this.lastServiceConfig = serviceConfig;
     this.generation = generation;

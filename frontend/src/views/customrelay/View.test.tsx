@@ -26,7 +26,7 @@ beforeEach(async () => {
 });
 
 const click = async (name: string | RegExp) => userEvent.click(await screen.findByRole("button", { name }));
-const upstream = () => bridge.callsOf("set_codex_proxy_upstream_override").at(-1)!.config;
+const upstream = () => codex.proxy!.override;
 /**
  * Returns the name of Korvel's provider in Codex's configuration. With the name "OpenAI", Codex asks the
  * model service to compact long threads, which only Korvel's service can do.
@@ -64,10 +64,16 @@ test("a service that can't be used leaves Codex where it was", async () => {
 });
 
 test("a service of the user's own takes over while Korvel's service doesn't answer", async () => {
-  service.answer("GET /api/relay/config", refusal(502, "bad_gateway", "x"));
+  // Korvel's service may take long to fail. Codex's requests mustn't go there any more in the meantime.
+  const whileAsking: unknown[] = [];
+  service.answer("GET /api/relay/config", () => {
+    whileAsking.push(upstream()?.label);
+    return refusal(502, "bad_gateway", "x");
+  });
   await click("使用“实验室”");
   await click("使用");
   await screen.findByText("Codex 现在使用“实验室”");
+  expect(whileAsking).toEqual(["实验室"]);
   expect(upstream()).toMatchObject({ label: "实验室" });
 });
 
