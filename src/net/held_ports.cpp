@@ -23,6 +23,16 @@ Guarded<std::map<std::uint16_t, Descriptor>>& held() {
     return held;
 }
 
+// Binds a socket to the port, so that no other user can take it. Returns nothing if another program
+// of this user listens there. Throws a SystemFailure if another user has the port.
+std::optional<Descriptor> reserve(std::uint16_t port) {
+    if (const auto socket = TcpSocket::listening_at(port)) {
+        if (socket->user != geteuid()) throw SystemFailure(EADDRINUSE);
+        return std::nullopt;
+    }
+    return bound_socket("127.0.0.1", port);
+}
+
 }  // namespace
 
 void hold_port_of(const std::string& address, int listener) {
@@ -33,9 +43,9 @@ void hold_port_of(const std::string& address, int listener) {
 
 bool hold_port(std::uint16_t port) {
     try {
-        // Listen first: that fails if another program already listens there.
-        const Descriptor listener(listening_socket("127.0.0.1", port));
-        hold_port_of("127.0.0.1", listener.number());
+        if (auto socket = reserve(port)) {
+            held().with([&](auto& held) { held[port] = std::move(*socket); });
+        }
         return true;
     } catch (const SystemFailure&) {
         return false;
@@ -43,9 +53,8 @@ bool hold_port(std::uint16_t port) {
 }
 
 bool is_taken_by_other_user(std::uint16_t port) {
-    if (const auto socket = TcpSocket::listening_at(port)) return socket->user != geteuid();
     try {
-        bound_socket("127.0.0.1", port);
+        reserve(port);
         return false;
     } catch (const SystemFailure&) {
         return true;

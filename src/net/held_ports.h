@@ -8,7 +8,8 @@
 // ours until this program ends. While no server listens there, connections are refused.
 namespace korvel {
 
-// Reserves a port for a server that starts later. Returns false if another program has the port.
+// Reserves a port for a server that starts later, unless another program has it. Returns false if
+// another user has the port.
 bool hold_port(std::uint16_t port);
 
 // Returns whether another user has the port. That user may have received what was sent there. This

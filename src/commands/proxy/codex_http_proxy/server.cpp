@@ -50,10 +50,6 @@ std::atomic<bool> running = false;
 // including the token.
 std::atomic<bool> port_was_taken = false;
 
-void check_port_owner(std::uint16_t port) {
-    if (is_taken_by_other_user(port)) port_was_taken = true;
-}
-
 // The port and token that Codex knows. Codex reads them only when it starts, so they must stay the
 // same when the proxy restarts. We keep them in a file of our own, because they are removed from
 // Codex's files when the user switches Korvel's model service off.
@@ -189,7 +185,7 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     const auto port = options.preferred_port.value_or(usual_port);
     // Without a preferred port, this is the proxy's first start, so Codex hasn't sent anything to
     // the port yet. Otherwise, check whether another user may have received Codex's requests.
-    if (options.preferred_port) check_port_owner(port);
+    if (options.preferred_port && is_taken_by_other_user(port)) port_was_taken = true;
     auto log = app ? codex_proxy_log::start(app->folders()) : EventLog();
     std::shared_ptr<ProxyShared> proxy(new ProxyShared{.sink = EventSink(app, std::move(log)),
                                                        .local_token = local_token(app),
@@ -264,9 +260,7 @@ namespace {
 Task<void> keep_codex_from(std::uint16_t port, std::promise<void> done) {
     const auto try_to_clear = [&] {
         try {
-            if (!hold_port(port) && is_taken_by_other_user(port)) {
-                codex::clear_relay_config_at(port);
-            }
+            if (!hold_port(port)) codex::clear_relay_config_at(port);
             return true;
         } catch (const Failure& failure) {
             log_line("[codex-proxy] another user may receive Codex's requests: {}",
@@ -285,8 +279,7 @@ Task<void> keep_codex_from(std::uint16_t port, std::promise<void> done) {
 void on_start(App& app) {
     const auto port = known_to_codex(app).port;
     if (port == 0 || hold_port(port)) return;
-    check_port_owner(port);
-    if (!port_was_taken) return;
+    port_was_taken = true;
     // Codex gets another port when the service starts. Don't wait for that, because the service
     // can't start without a network.
     std::promise<void> done;
