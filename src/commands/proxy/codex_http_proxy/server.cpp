@@ -258,17 +258,20 @@ namespace {
 // so that it sends nothing more there. If that fails, for example because the disk is full, tries
 // again until it succeeds or the other user has left the port.
 Task<void> keep_codex_from(std::uint16_t port, std::promise<void> done) {
+    bool is_logged = false;
     const auto try_to_clear = [&] {
         try {
             if (!hold_port(port)) codex::clear_relay_config_at(port);
             return true;
         } catch (const Failure& failure) {
-            log_line("[codex-proxy] another user may receive Codex's requests: {}",
-                     failure.message());
+            if (!std::exchange(is_logged, true)) {
+                log_line("[codex-proxy] another user may receive Codex's requests: {}",
+                         failure.message());
+            }
             return false;
         }
     };
-    while (!co_await blocking(try_to_clear)) co_await sleep_for(5s);
+    while (!co_await blocking(try_to_clear)) co_await sleep_for(500ms);
     done.set_value();
 }
 
