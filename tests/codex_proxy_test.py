@@ -86,18 +86,24 @@ class CodexProxy(ServiceTest):
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")
     def test_the_user_learns_that_another_user_took_codexs_port_after_a_reboot(self):
-        for listens in (True, False):
-            with self.subTest(listens=listens):
+        for listens, leaves in ((True, False), (False, False), (True, True)):
+            with self.subTest(listens=listens, leaves=leaves):
                 old = self.korvel.call("codex_proxy_status")
                 self.stop_korvel()
                 with self.taken_after_reboot(old["port"], listens):
                     # Codex sends nothing more to the other user, even if the service can't start without a network.
                     status = self.korvel.call("read_relay_status")
                     self.assertEqual((status["activeProvider"], status["hasApiKey"]), (None, False))
+                    if leaves:
+                        self.stop_korvel()
+                    else:
+                        new = self.start_proxy(preferredPort=old["port"])
+                if leaves:
                     new = self.start_proxy(preferredPort=old["port"])
-                    self.assertTrue(self.korvel.call("codex_port_was_taken"))
-                # Another user has the old port now, and may have received the old token there. So Korvel changes both.
-                self.assertFalse({old["port"], old["localToken"]} & {new["port"], new["localToken"]})
+                self.assertTrue(self.korvel.call("codex_port_was_taken"))
+                # The other user may have received the old token. So Korvel changes it, and also the port if he has it.
+                self.assertNotEqual(old["localToken"], new["localToken"])
+                self.assertEqual(old["port"] == new["port"], leaves)
                 self.assertFalse(self.korvel.call("codex_port_was_taken"))
 
     @unittest.skipUnless(os.geteuid() == 0, "only root can be somebody else")

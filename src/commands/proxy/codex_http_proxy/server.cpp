@@ -55,7 +55,7 @@ std::atomic<bool> port_was_taken = false;
 // Codex's files when the user switches Korvel's model service off.
 struct KnownToCodex {
     std::uint16_t port = 0;
-    std::string token;
+    std::string token;  // Empty if another user may know it, so that Codex needs a new one.
 
     bool operator==(const KnownToCodex&) const = default;
 
@@ -83,7 +83,7 @@ void remember(const App& app, const KnownToCodex& known) {
     try {
         files::write_atomic(known_file(app), json::to_text(known));
     } catch (const Failure& failure) {
-        log_line("[codex-proxy] the token may change with the next start: {}", failure.message());
+        log_line("[codex-proxy] the port and token can't be saved: {}", failure.message());
     }
 }
 
@@ -280,9 +280,14 @@ Task<void> keep_codex_from(std::uint16_t port, std::promise<void> done) {
 // Codex may send requests to the proxy's port before the proxy runs. So reserve the port early,
 // before another user of this computer could take it and receive these requests.
 void on_start(App& app) {
-    const auto port = known_to_codex(app).port;
-    if (port == 0 || hold_port(port)) return;
-    port_was_taken = true;
+    const auto [port, token] = known_to_codex(app);
+    if (port == 0) return;
+    const bool is_taken = !hold_port(port);
+    port_was_taken = is_taken || token.empty();
+    if (!is_taken) return;
+    // Korvel may end before the service starts with a new token. So make sure that the next start
+    // of Korvel doesn't use the old one again.
+    remember(app, {port, ""});
     // Codex gets another port when the service starts. Don't wait for that, because the service
     // can't start without a network.
     std::promise<void> done;
