@@ -28,9 +28,9 @@ inline constexpr std::array<std::string_view, 2> replaced_auth_fields = {"OPENAI
 using AuthFields = std::map<std::string, json::Value>;
 
 void write_auth_json(const std::string& api_key);
-// Removes these members, or replaces them with `replacement`.
-void clear_auth_fields(const AuthFields& replacement = {});
-// Returns the present values of these members, or nothing if the file can't be read.
+// Removes the `replaced_auth_fields` from "auth.json", and writes `replacement` in their place.
+void clear_auth_fields(const AuthFields& replacement);
+// Returns the present values of the `replaced_auth_fields`, or nothing if the file can't be read.
 std::optional<AuthFields> present_auth_fields();
 // Writes `fields` back into "auth.json". Does nothing if the file has an API key or `auth_mode` by
 // now.

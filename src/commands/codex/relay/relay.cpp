@@ -43,11 +43,23 @@ namespace {
 void clear_everywhere(bool in_use) {
     if (in_use) {
         cleanup_config_to_official();
-        if (our_key_is_left()) clear_auth_fields();
+        remove_our_key();
     }
     remove_model_catalog();
     hub_mcp::cleanup_codex_tools();
     forget_applied_config();
+}
+
+// Returns whether Codex's files still contain Korvel's API key or provider.
+bool anything_is_left() {
+    if (our_key_is_left()) return true;
+    try {
+        const auto config = codex_config::read().value_or(toml::Document());
+        return codex_merge::config_written_by(config, korvel_provider) ==
+               codex_merge::korvel_writer;
+    } catch (const Failure&) {
+        return false;
+    }
 }
 
 // Returns the address and the key with which Codex sends requests to Korvel.
@@ -73,7 +85,7 @@ void clear(const std::optional<std::string>& provider_id) {
     const bool named = provider_id && !provider_id->empty();
     const auto address_and_key_before = address_and_key();
     save_user_settings(Before::clearing);
-    clear_everywhere(named || read_status().active_provider || our_key_is_left());
+    clear_everywhere(named || read_status().active_provider || anything_is_left());
     restore_user_auth();
     move_threads_after_switch(address_and_key_before);
 }
@@ -137,10 +149,7 @@ void finish_clearing() {
         const auto config = codex_config::read().value_or(toml::Document());
         const auto provider = config.root()["model_provider"].string().value_or("");
         const bool is_off = !codex_merge::config_written_by(config, provider);
-        const bool is_left =
-            our_key_is_left() ||
-            codex_merge::config_written_by(config, korvel_provider) == codex_merge::korvel_writer;
-        if (is_off && is_left) {
+        if (is_off && anything_is_left()) {
             save_user_settings(Before::clearing);
             clear_everywhere(true);
         }

@@ -16,10 +16,12 @@ bool is_safe_base_url(std::string_view address);
 // Makes Codex work through Korvel. This function and the next three block.
 RelayStatus apply_relay_config(App& app, const RelayConfig& config);
 // Makes Codex work with the user's own settings again. `provider_id` is Codex's current provider,
-// if the caller knows it. If Codex has neither a provider nor Korvel's API key, there is nothing to
-// undo, and its provider settings and "auth.json" stay unchanged.
+// if the caller knows it. If Codex uses no provider, and its files contain neither Korvel's
+// provider nor its API key, there is nothing to undo, and the provider settings and "auth.json"
+// stay unchanged.
 void clear_relay_config(const std::optional<std::string>& provider_id);
-// Does the same, but only if Codex's configuration leads to this port on this computer.
+// Does the same, but only if the provider "custom" in Codex's configuration has an address with
+// this port.
 void clear_relay_config_at(std::uint16_t port);
 // If Korvel ended while clear_relay_config was running, completes its work. Does the same if the
 // user has taken Korvel's provider out of "config.toml" while Korvel was closed. Called when Korvel

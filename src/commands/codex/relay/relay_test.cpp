@@ -457,6 +457,7 @@ TEST_CASE("Korvel's key goes when the user takes only its provider's name out of
     const Case cases[] = {
         {clear, "", "sk-own"},
         {clear, "sk-other", "sk-other"},
+        {[] { clear_relay_config(std::nullopt); }, "sk-other", "sk-other"},
         {finish_clearing, "", "sk-own"},
         {finish_clearing, "sk-other", "sk-other"},
     };

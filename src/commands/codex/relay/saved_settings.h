@@ -25,8 +25,8 @@ bool restore_is_pending();
 void restore_user_settings(toml::Document& config);
 void restore_user_auth();
 
-// Replaces Korvel's API key in "auth.json", if it is there, with the user's own key or sign-in.
-// Call this while Korvel's service is on.
+// Replaces Korvel's API key in "auth.json", if it is there, with the user's saved key or sign-in.
+// Call `save_user_settings` first.
 void remove_our_key();
 
 }  // namespace desktop_lib::commands::codex
