@@ -79,15 +79,18 @@ TEST_CASE("a thread stays as it is while Codex closes it only for a moment") {
     REQUIRE(codex);
     CHECK(migrate_provider("relay", "custom") == 0);
 
-    // When Codex closes a thread, it also deletes the lock.
+    // When Codex closes a thread, it also deletes the lock. While the disk is busy, we check
+    // rarely.
     codex.reset();
     files::remove_file(locks / "edited.lock");
-    clock.advance(2s);
-    CHECK(any_is_open(codex_home));
-    CHECK(migrate_provider("relay", "custom") == 0);
+    for (int check = 1; check < 4; ++check) {
+        clock.advance(10s);
+        CHECK(any_is_open(codex_home));
+        CHECK(migrate_provider("relay", "custom") == 0);
+    }
     CHECK(files::entries(locks).empty());
 
-    clock.advance(2s);
+    clock.advance(1s);
     CHECK(!any_is_open(codex_home));
     CHECK(migrate_provider("relay", "custom") == 1);
 }

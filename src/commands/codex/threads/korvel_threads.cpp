@@ -154,9 +154,12 @@ bool custom_threads_are_users(const toml::Document& config, const Memory& memory
 
 // Returns whether Codex still has a thread open that it had open when the thread was moved.
 bool any_is_still_open(const Path& codex_home, const Memory& memory) {
-    return std::ranges::any_of(memory.threads, [&](const auto& entry) {
+    const auto is_still_open = [&](const auto& entry) {
         return entry.second.was_open && is_open(codex_home, entry.first);
-    });
+    };
+    // Don't stop at the first open thread: each thread counts as open until `is_open` has found it
+    // closed four times.
+    return std::ranges::count_if(memory.threads, is_still_open) > 0;
 }
 
 bool is_written_since(const Thread& thread, std::int64_t time_ms) {

@@ -345,17 +345,18 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
 
 namespace {
 
-// When each thread was last found open, by its id. Contains only threads that count as open.
-using OpenTimes = std::map<std::string, times::Steady>;
+// How often a thread has been found closed since it was last found open.
+struct FoundClosed {
+    int times = 0;
+    times::Steady last = {};
+};
 
-Guarded<OpenTimes>& last_open() {
-    static Guarded<OpenTimes> times;
-    return times;
-}
+// The threads that count as open, by their ids.
+using OpenThreads = std::map<std::string, FoundClosed>;
 
-void remove_old(OpenTimes& times) {
-    std::erase_if(
-        times, [now = times::steady_now()](const auto& entry) { return now - entry.second > 3s; });
+Guarded<OpenThreads>& open_threads() {
+    static Guarded<OpenThreads> threads;
+    return threads;
 }
 
 }  // namespace
@@ -363,29 +364,39 @@ void remove_old(OpenTimes& times) {
 bool is_open(const Path& codex_home, const std::string& thread_id) {
     const auto lock = codex_home / codex::thread_locks / (thread_id + ".lock");
     const bool is_locked = files::is_file(lock) && !files::Lock::take(lock, 0ms);
-    return last_open().with([&](auto& times) {
-        if (is_locked) times[thread_id] = times::steady_now();
-        remove_old(times);
-        return times.contains(thread_id);
+    return open_threads().with([&](auto& threads) {
+        if (is_locked) threads[thread_id] = {};
+        const auto thread = threads.find(thread_id);
+        if (is_locked || thread == threads.end()) return is_locked;
+        // Count the checks, not the seconds: while the disk is busy, many seconds can pass between
+        // two checks, and Codex may have had the thread open in between.
+        auto& found_closed = thread->second;
+        const auto now = times::steady_now();
+        if (found_closed.times == 0 || now - found_closed.last >= 1s) {
+            found_closed = {found_closed.times + 1, now};
+        }
+        if (found_closed.times < 4) return true;
+        threads.erase(thread);
+        return false;
     });
 }
 
 bool any_is_open(const Path& codex_home) {
-    auto locks = files::entries_or_none(codex_home / codex::thread_locks);
-    // The names of the locks are thread ids, which begin with the time. Codex most likely has the
-    // newest threads open, so try these first.
-    std::ranges::sort(locks, std::greater(), &Path::native);
-    const bool found = std::ranges::any_of(
-        locks, [&](const Path& lock) { return is_open(codex_home, lock.stem()); });
+    std::set<std::string> ids;
+    for (const auto& lock : files::entries_or_none(codex_home / codex::thread_locks)) {
+        ids.insert(lock.stem());
+    }
     // Codex deletes the lock of a thread that it closes, so also look for threads without one.
-    return found || last_open().with([](auto& times) {
-        remove_old(times);
-        return !times.empty();
+    open_threads().with([&](const auto& threads) {
+        for (const auto& [id, found_closed] : threads) ids.insert(id);
     });
+    // Don't stop at the first open thread: each thread counts as open until `is_open` has found it
+    // closed four times.
+    return std::ranges::count_if(ids, [&](const auto& id) { return is_open(codex_home, id); }) > 0;
 }
 
 void forget_closed_threads() {
-    last_open().with([](auto& times) { times.clear(); });
+    open_threads().with([](auto& threads) { threads.clear(); });
 }
 
 }  // namespace desktop_lib::commands::codex_migrate

@@ -81,9 +81,9 @@ struct Moved {
 Moved move_threads(const Path& codex_home, const Path& database, std::vector<Move> moves,
                    const MoveOptions& options);
 
-// Returns whether Codex has this thread open. A thread that Codex has closed counts as open for
-// three more seconds, because Codex also closes a thread for a moment while the user edits a
-// message.
+// Returns whether Codex has this thread open. Once this function has found a thread open, it
+// returns true until it has found the thread closed four times, at intervals of at least a second,
+// because Codex also closes a thread for a moment while the user edits a message.
 bool is_open(const Path& codex_home, const std::string& thread_id);
 // Returns whether Codex has at least one thread open, in the same sense.
 bool any_is_open(const Path& codex_home);
