@@ -455,6 +455,19 @@ class CodexSessions(ServiceTest):
             for file in may_end, ended, calls:
                 file.unlink(missing_ok=True)
 
+    def test_a_terminal_in_which_nothing_was_said_goes_on_with_the_users_provider(self):
+        self.use_provider("old")
+        restarted = self.home / "restarted"
+        with AppServer(self.environment) as codex:
+            codex.start_thread(self.work)
+            self.write(".codex/app-server-daemon/daemon.pid", json.dumps({"pid": codex.process.pid}))
+            self.write(".codex/packages/app-server-daemon/current/bin/codex", f"#!/bin/sh\n>'{restarted}'").chmod(0o755)
+            self.connect_codex()
+            # Korvel stores this time when it has decided that the server needs no restart.
+            memory = self.codex_home / ".korvel-threads.json"
+            self.eventually(lambda: restarted.exists() or '"switchedAtMs":0' in memory.read_text())
+        self.assertFalse(restarted.exists())
+
     def test_no_thread_is_moved_if_the_backup_fails(self):
         self.use_provider("old")
         threads = self.talk("one")

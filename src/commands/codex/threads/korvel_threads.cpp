@@ -355,6 +355,14 @@ std::optional<TerminalServer> old_terminal_server(const Path& codex_home) {
     return is_old ? std::move(server) : std::nullopt;
 }
 
+// Returns when a thread was begun. Its id, a UUID, starts with the time. This also works for
+// threads in which nothing was said yet, which aren't in Codex's database.
+std::int64_t begun_ms(const std::string& thread_id) {
+    auto digits = thread_id.substr(0, 13);
+    std::erase(digits, '-');
+    return std::strtoll(digits.c_str(), nullptr, 16);
+}
+
 // Restarts Codex's terminal server if it is old, so that it uses the new provider and shows the new
 // menu of models. If the server is busy, returns true instead, and the caller has to try again
 // later. `old` are the threads that the server had open at the switch.
@@ -367,19 +375,28 @@ bool restart_old_terminal_server(const std::set<std::string>& old) {
     const std::vector ids(server->threads.begin(), server->threads.end());
     auto threads =
         find_threads(*database, "id in (select value from json_each(?1))", {json::to_text(ids)});
-    const auto is_old = [&](const std::string& id) { return old.contains(id); };
+    const auto was_open_at_switch = [&](const std::string& id) { return old.contains(id); };
     const auto is_korvels = [](const Thread& thread) { return thread.provider == korvel_provider; };
     const bool is_on = codex::relay_currently_applied();
     // While Korvel's service is on, a server that has only the user's own threads open can go on
-    // using the user's own account. If the service was switched off, even such a server needs a
-    // restart, because it would use Korvel's API key for new threads.
-    if (is_on && !threads.empty() && !std::ranges::any_of(threads, is_korvels)) {
+    // using the user's own account. This includes threads in which nothing was said yet: after a
+    // restart, Codex would send Korvel's model to the user's provider. If the service was switched
+    // off, even such a server needs a restart, because it would use Korvel's API key for new
+    // threads.
+    const auto service_since_ms = read_memory(codex_home).took_name_at_ms;
+    const auto began_before_service = [&](const std::string& id) {
+        return begun_ms(id) < service_since_ms;
+    };
+    const bool has_own =
+        !threads.empty() || std::ranges::any_of(server->threads, began_before_service);
+    if (is_on && has_own && !std::ranges::any_of(threads, is_korvels)) {
         note_switch_at(codex_home, 0);
         return false;
     }
     // If Korvel's service was switched off, don't wait for turns that still use it, because they
     // can only fail.
-    if (!is_on) std::erase_if(threads, [&](const Thread& thread) { return is_old(thread.id); });
+    if (!is_on)
+        std::erase_if(threads, [&](const Thread& thread) { return was_open_at_switch(thread.id); });
     if (server->runs_commands || any_turn_runs(threads)) return true;
     restart(codex_home, *server);
     return false;
