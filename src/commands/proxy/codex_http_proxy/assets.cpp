@@ -16,6 +16,7 @@ namespace {
 constexpr std::uint64_t most_image_bytes = 20 << 20;
 constexpr std::uint64_t most_file_bytes = 40 << 20;  // For all files of a request together.
 constexpr std::chrono::milliseconds kept = 24h, reserve = 30min;
+constexpr auto upload_pause = 5min;
 constexpr std::size_t many_assets = 65;
 
 // ---- Finding assets
@@ -216,13 +217,21 @@ Task<Upload> store(const http::Client& client, const ProxyUpstreamConfig& upstre
                             {"ext", type},
                             {"kind", asset.kind == Asset::Kind::file ? "file" : "image"},
                             {"md5", md5}};
-    const auto response = co_await client.fetch(
-        {.method = "POST",
-         .url = fmt::format("{}/api/relay/presign-image", gateway_origin(upstream.base_url)),
-         .headers = {{"authorization", "Bearer " + upstream.api_key},
-                     {"content-type", "application/json"}},
-         .body = http::body_of(json::write(wish)),
-         .timeout = 10s});
+    http::Response response;
+    try {
+        response = co_await client.fetch(
+            {.method = "POST",
+             .url = fmt::format("{}/api/relay/presign-image", gateway_origin(upstream.base_url)),
+             .headers = {{"authorization", "Bearer " + upstream.api_key},
+                         {"content-type", "application/json"}},
+             .body = http::body_of(json::write(wish)),
+             .timeout = 10s});
+    } catch (const http::RequestError& error) {
+        // Without a connection to Korvel's service, the request itself can't be sent either. So
+        // don't treat this as a failure of the storage.
+        if (error.connecting) co_return Upload();
+        throw;
+    }
     if (!response.ok()) co_return Upload{.rate_limited = response.status == 429};
     const auto place = json::read<PresignResponse>(response.body);
 
@@ -263,6 +272,10 @@ class AssetMover {
                                  [&](const auto& assets) { return assets.find(key); })};
         std::optional<std::string> bytes;
         if (!upload.stored) {
+            if (!proxy_.stored_assets.with_even_broken(
+                    [](const auto& assets) { return assets.accepts_uploads(); })) {
+                co_return true;
+            }
             bytes = co_await work_on(size, [&] { return crypto::from_base64(asset.base64); });
             if (!bytes) co_return true;
         }
@@ -270,6 +283,11 @@ class AssetMover {
         if (bytes) {
             try {
                 upload = co_await store(proxy_.client, upstream_, asset, std::move(*bytes), md5);
+            } catch (const http::RequestError& error) {
+                if (error.timed_out || error.connecting) {
+                    proxy_.stored_assets.with_even_broken(
+                        [](auto& assets) { assets.pause_uploads(); });
+                }
             } catch (const Failure&) {
                 // The upload failed, so the asset stays in the request.
             }
@@ -314,6 +332,14 @@ void StoredAssets::add(const std::string& key, StoredAsset asset) {
         std::erase_if(assets_, [](const auto& entry) { return !entry.second.is_usable(); });
     }
     assets_[key] = std::move(asset);
+}
+
+void StoredAssets::pause_uploads() {
+    paused_until_ = times::steady_now() + upload_pause;
+}
+
+bool StoredAssets::accepts_uploads() const {
+    return times::steady_now() >= paused_until_;
 }
 
 Task<void> replace_assets_with_urls(ProxyShared& proxy, const ProxyUpstreamConfig& upstream,

@@ -24,7 +24,14 @@ class StoredAssets {
     std::optional<StoredAsset> find(const std::string& key) const;
     void add(const std::string& key, StoredAsset asset);
 
+    // Keeps requests from uploading anything for five minutes. Call this if the storage can't be
+    // reached: each further attempt would delay a request by up to a minute.
+    void pause_uploads();
+    // Returns false during that pause.
+    bool accepts_uploads() const;
+
  private:
+    times::Steady paused_until_;
     std::map<std::string, StoredAsset> assets_;
 };
 

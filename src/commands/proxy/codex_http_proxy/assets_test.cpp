@@ -50,13 +50,14 @@ struct Gateway {
         co_await exchange.respond(
             200, {},
             json::write(json::Object{
-                {"putUrl", upstream.url() + "/put/" + type},
+                {"putUrl", storage.value_or(upstream.url()) + "/put/" + type},
                 {"putHeaders", json::Object{{"x-type", type}}},
                 {"getUrl", fmt::format("{}{}.{}.{}", address_start, *wish["kind"].string(), type,
                                        *wish["bytes"].unsigned_integer())}}));
     }
 
     TestUpstream upstream{[this](http::Exchange& exchange) { return respond(exchange); }};
+    std::optional<std::string> storage;  // Its address, if it isn't the gateway itself.
     std::string address_start;
     std::vector<std::string> md5s;
     std::vector<TestUpstream::Received> uploads;
@@ -140,6 +141,21 @@ TEST_CASE("what can't be stored stays in the request, and the rest moves all the
                       R"({{"image_url":"data:image/gif;base64,{}","type":"input_image"}}])",
                       crypto::to_base64("thirteen long"), crypto::to_base64("third")));
     CHECK(gateway.proxy->last("end", 2).images == 1);
+
+    // The storage can't be reached, so the proxy tries only one upload in five minutes.
+    times::StoppedClock clock;
+    gateway.storage = "http://127.0.0.1:1";
+    gateway.md5s.clear();
+    const auto input =
+        fmt::format("[{},{},{}]", image("gif", "a"), image("gif", "bc"), image("gif", "first"));
+    CHECK(gateway.send(input).ends_with(R"(,{"image_url":"image.gif.5","type":"input_image"}])"));
+    gateway.storage.reset();
+    clock.advance(299s);
+    CHECK(gateway.send("[" + image("gif", "a") + "]") == "");
+    CHECK(gateway.md5s.size() == 1);
+    clock.advance(1s);
+    CHECK(gateway.send("[" + image("gif", "a") + "]") ==
+          R"([{"image_url":"image.gif.1","type":"input_image"}])");
 }
 
 TEST_CASE("what a conversation sends again is stored once a day") {
