@@ -130,12 +130,21 @@ test("a service is added, and a changed one in use takes effect at once", async 
 });
 
 test("models of several services come into Codex's menu", async () => {
+  // This service has none of the models that are in the menu so far.
+  const offered = { statusCode: null, ok: true, defaultModel: "gpt-5.5", message: null };
+  bridge.answer("list_custom_relay_models", () => ({ ...offered, models: ["kimi-k2.5"] }));
+  await click("使用“实验室”");
+  await click("使用");
+  await screen.findByText(/^Codex 现在使用“实验室”，但它的模型列表里没有.*“混合使用”/);
+
   const overview = { account: { balance: { amountFen: 0 } }, subscription: null, usage: null };
   service.answer("GET /api/account/overview", overview);
   await userEvent.click(screen.getByRole("radio", { name: "混合使用" }));
   await screen.findByText("这种方式需要有效的 Korvel 套餐或余额");
   service.answer("GET /api/account/overview", { ...overview, account: { balance: { amountFen: 1 } } });
   await userEvent.click(screen.getByRole("radio", { name: "混合使用" }));
+  await screen.findByText("请选择要加入菜单的模型，然后应用更改");
+  expect(screen.queryByText(/但它的模型列表里没有/)).toBeNull();
   await click("应用更改");
   await screen.findByText("请先为至少一个供应商选择模型");
 

@@ -1,4 +1,5 @@
 import { overviewQuery } from "../../account/overview";
+import { readDefaultModels } from "../../catalog/defaultModels";
 import { injectedMenu, syncCatalog } from "../../catalog/sync";
 import { codexRestart } from "../../codex/restart";
 import { t } from "../../i18n";
@@ -23,7 +24,7 @@ import { Cancelled, serviceGate } from "../../session/gate";
 import { workspaceId } from "../../session/session";
 import type { Tone } from "../../ui/Notice";
 import { toast } from "../../ui/toasts";
-import { mayUseKorvel } from "./rules";
+import { hasAnyModel, mayUseKorvel } from "./rules";
 
 export const showServices = (summary: CustomRelaySummary) =>
   queries.setQueryData(relayServicesQuery.queryKey, summary);
@@ -39,9 +40,31 @@ export async function use(service: CustomRelayServiceSummary | null) {
   const name = service ? nameOf(service) : t("customRelay.korvel");
   if (!isOff()) tell(t(service ? "customRelay.applying" : "customRelay.korvelApplying", { name }));
   const outcome = await switchUpstream(service && { id: service.id, label: name });
-  if (outcome === "applied")
-    tell(t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name }), "accent");
-  if (outcome === "stopped") tell(t("customRelay.selectedWhileStopped", { name }));
+  if (outcome === "cancelled") return;
+  const done =
+    outcome === "stopped"
+      ? t("customRelay.selectedWhileStopped", { name })
+      : t(service ? "customRelay.applied" : "customRelay.korvelApplied", { name });
+  tell(done, outcome === "applied" ? "accent" : "neutral");
+  if (service) void checkModels(service, done);
+}
+
+/**
+ * Warns the user if the chosen service has none of the models that Codex offers. The warning replaces the
+ * message `done`, and repeats it. Don't wait for this function: some services take long to list their models.
+ */
+async function checkModels({ id }: CustomRelayServiceSummary, done: string) {
+  const permit = serviceGate.capture();
+  const listed = await call("list_custom_relay_models", { ownerUserId: signedInUserId(), id }).catch(
+    () => null,
+  );
+  if (!listed?.ok) return;
+  const menu = await readDefaultModels();
+  // `defaultModel` stands in Codex's configuration, where the user can choose other models than the menu's.
+  // Korvel's service keeps that choice while it is on, but replaces it when it starts.
+  const wanted = isOff() ? menu : [...menu, listed.defaultModel];
+  const isCurrent = permit.isValid() && chosenRelayService()?.id === id;
+  if (isCurrent && !hasAnyModel(listed.models, wanted)) tell(t("customRelay.lacksModels", { done }), "warn");
 }
 
 /** Applies the new address, key or name of a service if Codex uses the service. */
@@ -53,7 +76,9 @@ export async function followEdit(service: CustomRelayServiceSummary) {
   if (!concerned || isOff()) return;
   tell(t("customRelay.editApplying"));
   try {
-    if ((await applySettings()) === "applied") tell(t("customRelay.editApplied"), "accent");
+    if ((await applySettings()) !== "applied") return;
+    tell(t("customRelay.editApplied"), "accent");
+    if (chosen) void checkModels(service, t("customRelay.applied", { name: label }));
   } catch (error) {
     throw new Problem(t("customRelay.editNotApplied", { reason: textOf(error) }));
   }
@@ -97,7 +122,7 @@ export async function changeMode(mode: RelayMode) {
     await checkAccess();
     if (chosenRelayService()) await switchBack();
     setRelayMode("inject");
-    toast(t("catalogInject.switchedInject"));
+    tell(t("catalogInject.switchedInject"));
     return;
   }
   setRelayMode("exclusive");

@@ -27,6 +27,13 @@ export function accountName(names: string[]): string {
 export const mayUseKorvel = ({ account, subscription }: AccountOverview) =>
   Boolean(subscription?.active) || account.balance.amountFen > 0;
 
+/**
+ * Returns whether a service that lists the models `listed` probably accepts one of the `wanted` names. Many
+ * services also accept a model's plain name if they list it as "openai/gpt-5.5" or "GPT-5.5-2026-03-01".
+ */
+export const hasAnyModel = (listed: string[], wanted: string[]) =>
+  wanted.some((model) => listed.some((name) => name.toLowerCase().includes(model.toLowerCase())));
+
 /** Formats a duration as "5 小时" or "7 天". */
 export function duration(seconds: number): string {
   const day = 86_400;

@@ -20,6 +20,8 @@ const texts = {
   "customRelay.korvelApplied": "Codex 现在使用 Korvel",
   "customRelay.applying": "正在切换到“{name}”…",
   "customRelay.applied": "Codex 现在使用“{name}”",
+  "customRelay.lacksModels":
+    "{done}，但它的模型列表里没有 Codex 菜单中的模型，对话可能会失败。请在 Pivra 中选择“混合使用”，再把它的模型加入菜单。",
 
   "customRelay.consentTitle": "使用“{name}”？",
   "customRelay.consentDirect": "Codex 的请求和内容会从这台电脑直接发往 {host}，不经过 Korvel 的服务器。",
