@@ -7,12 +7,15 @@
 
 #include "base/crypto.h"
 #include "base/log.h"
+#include "base/process.h"
 #include "base/tar.h"
 #include "base/version.h"
 #include "commands/desktop/self_update/signature.h"
 #include "deployment.h"
 
 namespace desktop_lib::commands::self_update {
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -69,6 +72,33 @@ class Unpacked {
 bool run_on_same_machine(std::string_view a, std::string_view b) {
     return a.size() >= 20 && b.size() >= 20 && a.substr(0, 5) == b.substr(0, 5) &&
            a.substr(18, 2) == b.substr(18, 2);
+}
+
+// Runs a program whose file has just been written. The system refuses that while a process has the
+// file open for writing. A process that another thread is starting inherits our open files and
+// closes them a moment later, so try again.
+process::Result run_new_program(const process::Command& command) {
+    for (int tries = 1;; ++tries) {
+        try {
+            return process::run(command, 30s);
+        } catch (const SystemFailure& failure) {
+            if (failure.reason != std::errc::text_file_busy || tries == 100) throw;
+        }
+        std::this_thread::sleep_for(10ms);
+    }
+}
+
+// Throws a Failure if the new program can't start on this computer, for example because it needs
+// other versions of libraries.
+void check_starts(const Path& program) {
+    // This command only prints a text, without using files, the display or a running Korvel. Later
+    // versions have to keep it, because this version runs them with it.
+    const std::vector<std::string> arguments{"--desktop-cli", "", "--help"};
+    // Let the dynamic linker look for all functions now, not when they are first called.
+    const auto result = run_new_program({program, arguments, {{"LD_BIND_NOW", "1"}}});
+    if (result.exit.succeeded()) return;
+    log_line("[self-update] the new program doesn't start: {}", result.errors);
+    throw Failure("更新包不适用于这台电脑");
 }
 
 }  // namespace
@@ -147,7 +177,14 @@ void install_program(std::string_view package, const Path& program) {
     replacement.write(start);
     while (left > 0) replacement.write(next_piece());
     if (chmod(replacement.temporary_path().c_str(), 0755) != 0) throw SystemFailure(errno);
-    replacement.commit();
+    replacement.keep();  // Closes the file, so that it can be run.
+    try {
+        check_starts(replacement.temporary_path());
+        replacement.commit();
+    } catch (const Failure&) {
+        files::remove_file(replacement.temporary_path());
+        throw;
+    }
 }
 
 }  // namespace desktop_lib::commands::self_update

@@ -50,8 +50,10 @@ std::optional<CachedPackage> read_cache(const files::Path& cache);
 
 // ---- Installing
 
-// Replaces the program with the file "korvel" from the package, a gzipped tar archive. Even if that
-// fails or the process is killed, either the old or the new program is complete.
+// Replaces the program with the file "korvel" from the package, a gzipped tar archive. Runs the new
+// program once before, so the package must be genuine. Throws a Failure if the new program can't
+// start on this computer. Even if the installation fails or the process is killed, either the old
+// or the new program is complete.
 void install_program(std::string_view package, const files::Path& program);
 
 }  // namespace desktop_lib::commands::self_update

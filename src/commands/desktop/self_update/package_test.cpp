@@ -13,14 +13,17 @@ using commands::self_update::install_program;
 
 namespace {
 
-// Returns the first bytes of an ELF program, followed by content that depends on the version.
-std::string program(std::string_view version, char processor = '>') {
-    auto bytes = std::string(
-                     "\x7f"
-                     "ELF\x02") +
-                 std::string(13, '\0') + processor + '\0';
+// Returns a program that only ends successfully, followed by content that depends on the version.
+std::string program(std::string_view version) {
+    auto bytes = files::read("/bin/true");
     for (int i = 0; i < 300'000; ++i) bytes += version;
     return bytes;
+}
+
+// Returns the new program with another text in the place of this one.
+std::string changed(std::string_view part, std::string_view into) {
+    auto bytes = program("new");
+    return bytes.replace(bytes.find(part), part.size(), into);
 }
 
 struct InstalledProgram : TestHome {
@@ -51,11 +54,15 @@ TEST_CASE("the new program takes the old one's place, and nothing else does") {
         {package.substr(0, package.size() / 2), "更新包不完整"},
         {"no archive", "更新包不完整"},
         {home.pack("other", program("new")), "更新包里没有 Korvel 程序"},
-        {home.pack("korvel", program("new", '\xb7')), "更新包不适用于这台电脑"},
+        {home.pack("korvel", program("new").replace(18, 1, "\xff")), "更新包不适用于这台电脑"},
+        // These programs need a library, or a version of it, that this computer doesn't have.
+        {home.pack("korvel", changed("libc.so.6", "libc.so.0")), "更新包不适用于这台电脑"},
+        {home.pack("korvel", changed("GLIBC_2", "GLIBC_0")), "更新包不适用于这台电脑"},
     };
     for (const auto& [package, failure] : cases) {
         CHECK_THROWS_WITH_AS(home.install(package), failure.c_str(), Failure);
         CHECK(home.on_disk() == "old");
+        CHECK(files::entries(home / "bin").size() == 1);
     }
     home.install(package);
     CHECK(home.on_disk() == "new");
