@@ -159,6 +159,14 @@ UpdateStatus cached_update_status(App& app) {
 
 // ---- The download
 
+// Returns what the server sends next. Throws a Failure if nothing arrives for a minute.
+template <class T>
+Task<T> next_from_server(Task<T> next) {
+    auto received = co_await within(60s, std::move(next));
+    if (!received) throw Failure("下载更新失败: 网络长时间没有响应");
+    co_return std::move(*received);
+}
+
 // Starts the download of an update package. The package may be on any server, so the request
 // doesn't contain the user's access token.
 Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
@@ -166,9 +174,9 @@ Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
         if (!deployment::is_private(url)) throw Failure("下载更新失败: 地址无效");
         return deployment::outside(url.text());
     };
-    auto response =
-        co_await client().open({.url = checked(Url::parse(address).value_or(Url())),
-                                .follow = [=](auto&, auto& to) { return checked(to); }});
+    auto response = co_await next_from_server(
+        client().open({.url = checked(Url::parse(address).value_or(Url())),
+                       .follow = [=](auto&, auto& to) { return checked(to); }}));
     if (response->status != 200) {
         throw Failure(fmt::format("下载更新失败: HTTP {}", response->status));
     }
@@ -177,7 +185,6 @@ Task<std::unique_ptr<http::Stream>> open_package(std::string address) {
 
 Task<void> receive(App& app, http::Stream& response, files::Replacement& package,
                    std::string version) {
-    constexpr auto patience = 60s;
     const auto too_large = [] { return Failure("更新包超过允许的最大大小"); };
     const auto size = text::to_number<std::uint64_t>(response.headers.get("content-length"));
     if (size > largest_package) throw too_large();
@@ -185,12 +192,11 @@ Task<void> receive(App& app, http::Stream& response, files::Replacement& package
     std::uint64_t received = 0;
     std::optional<std::uint8_t> shown;
     while (true) {
-        const auto piece = co_await within(patience, response.read());
-        if (!piece) throw Failure("下载更新失败: 网络长时间没有响应");
-        if (!*piece) co_return;
-        received += (*piece)->size();
+        const auto piece = co_await next_from_server(response.read());
+        if (!piece) co_return;
+        received += piece->size();
         if (received > largest_package) throw too_large();
-        co_await blocking([&] { package.write(**piece); });
+        co_await blocking([&] { package.write(*piece); });
         const std::uint8_t percent = size ? received * 100 / *size : 0;
         if (shown != percent) app.emit(progress_event, {version, percent});
         shown = percent;
