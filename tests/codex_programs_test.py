@@ -125,9 +125,18 @@ class CommandLineTool(KorvelTest):
         self.write("install.sh", "exit 0\n")
         with self.assertRaisesRegex(Refused, "官方指引"):
             self.korvel.call("install_dev_tool", tool="codexCli")
+
+        # When the user quits, the installer releases its lock. Otherwise, the next one would have to wait.
+        self.write("install.sh", "exec 9> ~/lock && flock 9 && echo locked\n"
+                                 "while [ -d ~ ]; do sleep 0.2; done\n")
+        self.korvel.start("install_dev_tool", tool="codexCli")
+        self.korvel.wait_for("dev-tool-install-log", lambda log: log["lines"] == ["locked"])
+        self.korvel.start("plugin:process|exit", code=0)
+        self.stop_korvel()
+        subprocess.run(["flock", "--nonblock", self.home / "lock", "true"], check=True)
+
         (self.programs / "curl").unlink()
         self.environment["PATH"] = str(self.programs)
-        self.stop_korvel()
         with self.assertRaisesRegex(Refused, "请先安装 curl"):
             self.korvel.call("install_dev_tool", tool="codexCli")
 

@@ -1,6 +1,7 @@
 #include "commands/codex/tool/dev_tools_install.h"
 
 #include <poll.h>
+#include <signal.h>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -104,12 +105,24 @@ class Lines {
     std::string rest_;
 };
 
+// Ends the program and everything that it has started. It has a second to delete its temporary
+// files.
+void end(process::Child& child) {
+    kill(-child.id(), SIGTERM);
+    for (int i = 0; i < 50 && !child.has_ended(); ++i) std::this_thread::sleep_for(20ms);
+    child.stop();
+}
+
+// Set when Korvel quits. An installer that went on would block the next one.
+std::atomic<bool> quitting = false;
+
 class Installation {
  public:
     Installation(App& app, std::string tool) : app_(app), tool_(std::move(tool)) {}
 
     // Runs a program and shows its output and errors on the page. Returns false if the program
-    // fails or takes too long. Processes that it leaves behind may go on running.
+    // fails, takes too long or is ended because Korvel quits. Processes that it leaves behind may
+    // go on running.
     bool run(const std::vector<std::string>& words, const Variables& environment,
              std::chrono::milliseconds time_limit) {
         process::Command command{"/bin/bash", {"-c", "exec \"$@\" 2>&1", "bash"}, environment};
@@ -122,6 +135,10 @@ class Installation {
         // Read until the program has ended, not until the pipe closes, which other processes may
         // keep open. The last reads get the rest of the output.
         for (int last_reads = 4; last_reads > 0;) {
+            if (quitting) {
+                end(child);
+                return false;
+            }
             const bool ended = child.has_ended();
             pollfd output{.fd = child.output.number(), .events = POLLIN};
             const auto ready = poll(&output, 1, ended ? 0 : 100);
@@ -196,6 +213,11 @@ void install_dev_tool(App& app, const std::string& tool) {
 }
 
 }  // namespace
+
+void on_exit(App&) {
+    // Before Korvel ends, it waits a moment for running commands, such as the installation.
+    quitting = true;
+}
 
 void add_install_commands(Commands& commands) {
     commands.in_background("install_dev_tool", install_dev_tool, "tool");
