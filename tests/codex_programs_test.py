@@ -112,6 +112,7 @@ class CommandLineTool(KorvelTest):
         self.write("install.sh", "echo '==> Downloading Codex'\n"
                                  "printf '\\033[32mwarning\\033[0m\\n' >&2\n"
                                  'test "$CODEX_NON_INTERACTIVE" = 1 || exit 1\n'
+                                 'test -x "$(command -v curl)" || exit 1\n'
                                  "while [ -d ~ ]; do sleep 0.2; done &\n"  # A process that stays in the background.
                                  "mkdir -p ~/.local/bin && touch ~/.local/bin/codex\n")
         self.korvel.call("install_dev_tool", tool="codexCli")

@@ -2,6 +2,7 @@
 
 #include <poll.h>
 #include <signal.h>
+#include <sys/stat.h>
 
 #include "base/files.h"
 #include "base/log.h"
@@ -105,8 +106,8 @@ class Lines {
     std::string rest_;
 };
 
-// Ends the program and everything that it has started. It has a second to delete its temporary
-// files.
+// Ends the program and everything that it has started. The program has a second to delete its
+// temporary files.
 void end(process::Child& child) {
     kill(-child.id(), SIGTERM);
     for (int i = 0; i < 50 && !child.has_ended(); ++i) std::this_thread::sleep_for(20ms);
@@ -180,7 +181,8 @@ bool install_codex(Installation& installation) {
 
     installation.report(Stage::download);
     const auto protocols = url.starts_with("https:") ? "=https" : "=http";
-    if (!process::find_program("curl")) {
+    const auto curl = process::find_program("curl");
+    if (!curl) {
         throw Failure("安装 Codex CLI 需要 curl，这台电脑上没有。请先安装 curl，再重试。");
     }
     if (!installation.run(
@@ -191,6 +193,13 @@ bool install_codex(Installation& installation) {
 
     installation.report(Stage::install);
     environment["CODEX_NON_INTERACTIVE"] = "1";
+    // The script finds this `curl` first, which gives up if nothing arrives for five minutes.
+    const auto patient_curl = folder.path() / "curl";
+    files::write_atomic(patient_curl,
+                        fmt::format("#!/bin/sh\nexec {} --speed-limit 1 --speed-time 300 \"$@\"\n",
+                                    process::shell_word(*curl)));
+    if (chmod(patient_curl.c_str(), 0700) != 0) throw SystemFailure(errno);
+    environment["PATH"] = fmt::format("{}:{}", folder.path().native(), std::getenv("PATH"));
     return installation.run({"/bin/bash", script}, environment, script_limit) && codex_cli_path();
 }
 
