@@ -39,6 +39,11 @@ TEST_CASE("phones are told the addresses that they can reach, the likeliest firs
     std::vector<std::uint32_t> many{unrouted};
     for (std::uint32_t i = 0; i < 9; ++i) many.push_back(office + i);
     CHECK(reachable(many).back() == office + 7);
+    // Containers can have many networks. The address in the router's network must not be left out.
+    many.push_back(home);
+    const auto chosen = reachable(many, {home});
+    CHECK(chosen.size() == 8);
+    CHECK(chosen.back() == home);
 }
 
 TEST_CASE("a phone may ask until it has fetched everything, and never after its time") {

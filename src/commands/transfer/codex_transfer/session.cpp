@@ -2,8 +2,10 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <net/if.h>
 
 #include "base/crypto.h"
+#include "base/files.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/transfer/codex_transfer/friendly.h"
@@ -58,7 +60,8 @@ std::string code_of(const LanTransferRuntime& session, Direction direction,
 
 }  // namespace
 
-std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses) {
+std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses,
+                                     const std::set<std::uint32_t>& with_router) {
     const auto is_private = [](std::uint32_t address) {
         return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
     };
@@ -68,26 +71,54 @@ std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses) {
     std::ranges::sort(addresses, {}, [&](auto it) { return std::pair(!is_private(it), it); });
     const auto repeated = std::ranges::unique(addresses);
     addresses.erase(repeated.begin(), repeated.end());
-    addresses.resize(std::min<std::size_t>(addresses.size(), 8));
+
+    constexpr std::size_t most = 8;
+    // Containers can have more networks than that. Leave out their addresses first.
+    for (auto at = addresses.end(); addresses.size() > most && at != addresses.begin();) {
+        if (!with_router.contains(*--at)) at = addresses.erase(at);
+    }
+    addresses.resize(std::min(addresses.size(), most));
     return addresses;
 }
 
 namespace {
 
+// Returns the names of the network interfaces through which this computer reaches other networks.
+std::set<std::string> interfaces_to_other_networks() {
+    std::set<std::string> names;
+    try {
+        const auto routes = files::read("/proc/net/route");
+        for (const auto line : text::lines(routes)) {
+            char interface[IF_NAMESIZE];
+            unsigned destination = 0, router = 0;
+            const auto found = std::sscanf(std::string(line).c_str(), "%15s %x %x", interface,
+                                           &destination, &router);
+            // A default route, which has no destination, may do without a router.
+            if (found == 3 && (router != 0 || destination == 0)) names.emplace(interface);
+        }
+    } catch (const SystemFailure&) {
+        // Continue: most computers have so few addresses that none has to be left out.
+    }
+    return names;
+}
+
 // Returns the addresses at which phones may reach this computer.
 std::vector<std::string> local_ipv4_addresses() {
     ifaddrs* interfaces = nullptr;
     if (getifaddrs(&interfaces) != 0) return {};
+    const auto to_routers = interfaces_to_other_networks();
     std::vector<std::uint32_t> addresses;
+    std::set<std::uint32_t> with_router;
     for (const auto* interface = interfaces; interface; interface = interface->ifa_next) {
         const auto* address = interface->ifa_addr;
         if (!address || address->sa_family != AF_INET) continue;
         addresses.push_back(ntohl(reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr));
+        if (to_routers.contains(interface->ifa_name)) with_router.insert(addresses.back());
     }
     freeifaddrs(interfaces);
 
     std::vector<std::string> texts;
-    for (const auto address : reachable(std::move(addresses))) {
+    for (const auto address : reachable(std::move(addresses), with_router)) {
         texts.push_back(fmt::format("{}.{}.{}.{}", address >> 24, address >> 16 & 255,
                                     address >> 8 & 255, address & 255));
     }

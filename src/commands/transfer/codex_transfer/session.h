@@ -96,8 +96,11 @@ struct LanTransferOffer {
     };
 };
 
-// Returns the addresses that a phone in the same network can reach, the most likely first.
-std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses);
+// Returns the addresses that a phone in the same network can reach, the most likely first. If there
+// are too many, prefers those in `with_router`, because phones usually are in a network with a
+// router, and containers aren't.
+std::vector<std::uint32_t> reachable(std::vector<std::uint32_t> addresses,
+                                     const std::set<std::uint32_t>& with_router = {});
 
 // A session with its server and files. The destructor ends it.
 struct LanTransferRuntime {
