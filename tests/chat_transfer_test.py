@@ -171,8 +171,12 @@ class ChatTransfer(ServiceTest):
         self.assertEqual(self.korvel.quit(), 0)
         self.assertEqual(self.temporary_files(), [])
 
+        # The other computer's Codex belongs to a version manager, which looks for it below the home folder.
         other_home = self.home / "other"
-        other_home.mkdir()
+        (other_home / ".volta").mkdir(parents=True)
+        (other_home / ".volta/codex").symlink_to(program())
+        (self.programs / "codex").unlink()
+        self.program("codex", 'exec "${VOLTA_HOME:-$HOME/.volta}/codex" "$@"')
         environment = self.environment | {"HOME": str(other_home), "CODEX_HOME": str(other_home / ".codex")}
         other = Korvel(environment)
         self.addCleanup(other.quit)

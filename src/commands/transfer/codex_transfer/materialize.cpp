@@ -20,12 +20,15 @@ constexpr auto cannot_prepare = "暂时无法准备聊天导入。";
 // A running `codex app-server`. Send it one request at a time, and give each request a new id.
 class AppServer {
  public:
-    // Starts Codex with these environment variables changed. Throws a SystemFailure if that fails.
+    // Starts Codex with these environment variables changed. Without a working folder, Codex gets
+    // ours. Throws a SystemFailure if that fails.
     static Task<AppServer> start(Path program,
-                                 std::map<std::string, std::optional<std::string>> environment) {
+                                 std::map<std::string, std::optional<std::string>> environment,
+                                 Path folder = {}) {
         co_return AppServer(co_await JsonLines::start({.program = program,
                                                        .arguments = {"app-server"},
-                                                       .environment = std::move(environment)}));
+                                                       .environment = std::move(environment),
+                                                       .folder = std::move(folder)}));
     }
 
     // Returns the whole response, with its "result" or "error".
@@ -202,8 +205,24 @@ void remove_empty_import_list(const Path& codex_home) {
 // Starts Codex with `home` as the home folder, where Codex finds only the session that it should
 // import. Codex still saves the new thread in the user's `codex_home`.
 Task<AppServer> start_importer(Path program, Path codex_home, Path home) {
+    std::map<std::string, std::optional<std::string>> environment{{"HOME", home},
+                                                                  {"CODEX_HOME", codex_home}};
+    // `program` may belong to a version manager (mise, Volta or asdf), which looks for Codex in
+    // these folders of the user's home. Name them, because `home` doesn't contain them.
+    constexpr std::pair<const char*, const char*> version_managers[] = {
+        {"XDG_CONFIG_HOME", ".config"},     {"XDG_DATA_HOME", ".local/share"},
+        {"XDG_STATE_HOME", ".local/state"}, {"VOLTA_HOME", ".volta"},
+        {"ASDF_DATA_DIR", ".asdf"},
+    };
+    const auto user_home = paths::home_folder();
+    for (const auto& [variable, folder] : version_managers) {
+        if (user_home && !std::getenv(variable)) environment[variable] = *user_home / folder;
+    }
     try {
-        co_return co_await AppServer::start(program, {{"HOME", home}, {"CODEX_HOME", codex_home}});
+        // Start it in the user's home folder, which contains the file that tells asdf which version
+        // to use. asdf also looks for that file in the working folder.
+        co_return co_await AppServer::start(program, std::move(environment),
+                                            user_home.value_or(Path()));
     } catch (const SystemFailure& cause) {
         fail("spawn_importer", "本机任务程序暂时无法启动,请重启后重试。", cause);
     }
