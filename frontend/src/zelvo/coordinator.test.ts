@@ -313,25 +313,39 @@ test("a message that gives way to a newer one is told as cancelled", async () =>
   expect(told).toEqual(["a cancelled"]);
 });
 
-test("a thread that ended before its first message is begun anew, a deleted one is not", async () => {
+test("a thread that Codex hasn't saved is begun anew, a deleted or damaged one is not", async () => {
+  let refusal = "no rollout found for thread id codex-0";
+  refuse = (method) => (method === "thread/resume" ? refusal : null);
   store.codexThreads.set("t1", "codex-0");
-  refuse = (method) => (method === "thread/resume" ? "no rollout found for thread id codex-0" : null);
   await coordinator.submit(turn("a", "t1"));
   (await working(1)).finish();
   await reaches("a", "succeeded");
   expect(store.codexThreads.get("t1")).toBe("codex-1");
+  // If the disk is full, Codex answers, but saves only an empty file.
+  refusal = "rollout at /sessions/rollout-2026-codex-1.jsonl is empty";
   await coordinator.submit(turn("b", "t1"));
-  await reaches("b", "failed");
+  (await working(2)).finish();
+  await reaches("b", "succeeded");
+  refusal = "rollout at /sessions/rollout-2026-codex-1_part.jsonl is empty";
+  await coordinator.submit(turn("c", "t1"));
+  await reaches("c", "failed");
+  refusal = "no rollout found for thread id codex-1";
+  await coordinator.submit(turn("d", "t1"));
+  await reaches("d", "failed");
 });
 
-test("a thread that may not be free is looked at before its message runs", async () => {
-  store.owners.set("t1", { threadId: "t1", owner: "unknown", generation: 3, reasonCode: "x" });
-  store.codexThreads.set("t1", "codex-1");
-  await coordinator.submit(turn("a", "t1"));
-  (await working(1)).finish();
-  await reaches("a", "succeeded");
-  expect(runners).toHaveLength(2);
-});
+test.each([null, "rollout at /sessions/rollout-2026-codex-1.jsonl is empty"])(
+  "a thread that may not be free is looked at before its message runs: %s",
+  async (refusal) => {
+    refuse = (method) => (method === "thread/resume" ? refusal : null);
+    store.owners.set("t1", { threadId: "t1", owner: "unknown", generation: 3, reasonCode: "x" });
+    store.codexThreads.set("t1", "codex-1");
+    await coordinator.submit(turn("a", "t1"));
+    (await working(1)).finish();
+    await reaches("a", "succeeded");
+    expect(runners).toHaveLength(2);
+  },
+);
 
 test.each([
   [16, 6],

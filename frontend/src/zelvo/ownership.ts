@@ -37,6 +37,13 @@ const unknown: Found = ["unknown", "ownership_probe_failed"];
 /** Returns whether Codex has refused to open a thread because another program has it open. */
 export const isWriterConflict = (error: unknown) => /active writer/i.test(String(error));
 
+/**
+ * Returns whether Codex has saved nothing of a thread, because the disk was full when the thread began. Codex may
+ * have answered the user nevertheless. After an edited message, a thread continues in another file, which has a
+ * "_" in its name. If only that file is empty, the thread still has its earlier messages.
+ */
+export const isEmptyThread = (error: unknown) => /rollout-[^/_]*\.jsonl is empty/.test(String(error));
+
 async function probe(
   codexThreadId: string,
   cwd: string,
@@ -52,6 +59,7 @@ async function probe(
       found = free;
     } catch (error) {
       if (isWriterConflict(error)) found = ["local_external", "local_writer_active"];
+      else if (isEmptyThread(error)) found = free;
     }
     await runner.stop();
   } catch {

@@ -6,7 +6,7 @@ import type { ApprovalRequest } from "./appServer/requests";
 import { CodexTurn, NeverBegun, type TurnResult } from "./appServer/turn";
 import { publish } from "./changes";
 import { outcomeOf } from "./outcomes";
-import { isWriterConflict } from "./ownership";
+import { isEmptyThread, isWriterConflict } from "./ownership";
 import type { Runner, StartRunner } from "./runner";
 import { changeOperationState, changeThreadOwner, publishApproval } from "./store";
 import { Timeline } from "./timeline";
@@ -172,7 +172,7 @@ export class Run {
       try {
         return await this.runTurn(runner);
       } catch (error) {
-        if (!this.submitted && isMissing(error) && !(await this.wasAnswered())) {
+        if (!this.submitted && (isEmptyThread(error) || (isMissing(error) && !(await this.wasAnswered())))) {
           this.codexThreadId = null;
           continue;
         }
