@@ -38,7 +38,9 @@ P2pNode::P2pNode(std::unique_ptr<quic::Endpoint> endpoint, std::string id,
                  auth::Authorizer authorizer)
     : endpoint_(std::move(endpoint)),
       id_(std::move(id)),
-      authorizer_(std::move(authorizer), "授权表锁中毒") {}
+      authorizer_(std::move(authorizer), "授权表锁中毒") {
+    refuse_unauthorized();
+}
 
 Task<std::optional<quic::Connection>> P2pNode::accept_next(
     std::function<void(const Attempt&)> report) {
@@ -120,7 +122,7 @@ std::size_t P2pNode::replace_grants(const std::vector<Phone>& phones, std::uint6
     }
     if (path) next.save();
     authorizer_.with([&](auto& authorizer) { authorizer = std::move(next); });
-    disconnect_unauthorized();
+    refuse_unauthorized();
     return count;
 }
 
@@ -130,7 +132,7 @@ void P2pNode::clear_grants() {
         authorizer.clear();
         return authorizer;
     });
-    disconnect_unauthorized();
+    refuse_unauthorized();
     empty.save();
 }
 
@@ -142,8 +144,8 @@ std::size_t P2pNode::authorized_count() const {
     }
 }
 
-void P2pNode::disconnect_unauthorized() {
-    endpoint_->close_where(refused_code, [authorizer = authorizer_.copy()](const auto& peer) {
+void P2pNode::refuse_unauthorized() {
+    endpoint_->refuse(refused_code, [authorizer = authorizer_.copy()](const auto& peer) {
         return refusal(authorizer.check(peer));
     });
 }

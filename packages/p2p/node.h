@@ -61,8 +61,8 @@ class P2pNode {
  private:
     P2pNode(std::unique_ptr<quic::Endpoint> endpoint, std::string id, auth::Authorizer authorizer);
 
-    // Disconnects phones that are no longer authorized.
-    void disconnect_unauthorized();
+    // Disconnects phones that aren't authorized, and lets the endpoint read only their handshakes.
+    void refuse_unauthorized();
 
     const std::unique_ptr<quic::Endpoint> endpoint_;
     const std::string id_;

@@ -191,6 +191,22 @@ struct ConnectionCore::Callbacks {
         return 0;
     }
 
+    // The connection whose packets ngtcp2 is reading. ngtcp2 doesn't pass it to `decrypt`.
+    inline static const ConnectionCore* reading = nullptr;
+
+    // Treats all packets that a refused peer sends after the handshake as damaged, because some
+    // valid ones make ngtcp2 end this process. Asks again for each packet, because the user may
+    // authorize the phone at any moment.
+    static int decrypt(std::uint8_t* place, const ngtcp2_crypto_aead* cipher,
+                       const ngtcp2_crypto_aead_ctx* key, const std::uint8_t* data,
+                       std::size_t size, const std::uint8_t* nonce, std::size_t nonce_size,
+                       const std::uint8_t* header, std::size_t header_size) {
+        const bool in_handshake = header[0] & 0x80;  // Only these packets have a long header.
+        if (!in_handshake && reading->endpoint_->refusal(reading->peer)) return NGTCP2_ERR_DECRYPT;
+        return ngtcp2_crypto_decrypt_cb(place, cipher, key, data, size, nonce, nonce_size, header,
+                                        header_size);
+    }
+
     static ngtcp2_callbacks all() {
         return {
             .client_initial = ngtcp2_crypto_client_initial_cb,
@@ -198,7 +214,7 @@ struct ConnectionCore::Callbacks {
             .recv_crypto_data = ngtcp2_crypto_recv_crypto_data_cb,
             .handshake_completed = handshake_completed,
             .encrypt = ngtcp2_crypto_encrypt_cb,
-            .decrypt = ngtcp2_crypto_decrypt_cb,
+            .decrypt = decrypt,
             .hp_mask = ngtcp2_crypto_hp_mask_cb,
             .recv_stream_data = stream_data,
             .acked_stream_data_offset = confirmed,
@@ -369,6 +385,7 @@ void ConnectionCore::receive(ngtcp2_path path, std::string_view datagram) {
     if (!close_packet_.empty()) return endpoint_->send(path, close_packet_);
     if (lost_) return;
     const ngtcp2_pkt_info info{};
+    Callbacks::reading = this;
     const auto error =
         ngtcp2_conn_read_pkt(connection_, &path, &info, bytes_of(datagram), datagram.size(), now());
     if (error != 0) return fail(error);

@@ -168,6 +168,8 @@ class EndpointCore : public std::enable_shared_from_this<EndpointCore> {
     std::atomic<std::uint16_t> v4_number = 0, v6_number = 0;
     std::map<Id, std::shared_ptr<ConnectionCore>> connections;
     std::size_t handshakes = 0;  // Begun by other peers and not finished yet.
+    // If this function refuses a peer, only the peer's handshake is read.
+    Refusal refusal = [](const PublicKey&) { return std::nullopt; };
     std::deque<Endpoint::Attempt> attempts;
     Wakeup attempted;
     bool closing = false;

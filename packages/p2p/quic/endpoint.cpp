@@ -199,12 +199,14 @@ Task<Connection> Endpoint::connect(udp::Address address, PublicKey peer) {
     co_return connection;
 }
 
-void Endpoint::close_where(
-    std::uint64_t code, std::function<std::optional<std::string>(const PublicKey& peer)> reason) {
-    core_->worker.post([core = core_, code, reason = std::move(reason)] {
+void Endpoint::refuse(std::uint64_t code, Refusal refusal) {
+    core_->worker.post([core = core_, code, refusal = std::move(refusal)]() mutable {
+        core->refusal = std::move(refusal);
         for (const auto& connection : core->all()) {
             if (!connection->ready) continue;
-            if (const auto text = reason(connection->peer)) connection->close(code, *text);
+            if (const auto reason = core->refusal(connection->peer)) {
+                connection->close(code, *reason);
+            }
         }
     });
 }

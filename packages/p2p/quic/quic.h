@@ -141,6 +141,9 @@ class Connection {
 
 class EndpointCore;
 
+// Returns why a peer is refused, or nothing if it isn't.
+using Refusal = std::function<std::optional<std::string>(const PublicKey& peer)>;
+
 // Accepts connections from other peers and connects to them. The destructor closes all connections.
 class Endpoint {
  public:
@@ -164,9 +167,10 @@ class Endpoint {
     // Connects to a peer, which must prove that it holds this key. Throws Lost.
     Task<Connection> connect(udp::Address address, PublicKey peer);
 
-    // Closes the connections for whose peers `reason` returns a text. Callable from any thread.
-    void close_where(std::uint64_t code,
-                     std::function<std::optional<std::string>(const PublicKey& peer)> reason);
+    // Closes the connections of all peers that `refusal` refuses. If such a peer connects later,
+    // nothing but its handshake is read, and `next_attempt` returns the connection, so that the
+    // caller can close it with a reason. Callable from any thread.
+    void refuse(std::uint64_t code, Refusal refusal);
 
     // Ends all connections with code 0 and waits until they are gone.
     Task<void> close();

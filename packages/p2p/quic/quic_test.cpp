@@ -187,6 +187,39 @@ TEST_CASE("two peers prove their keys and exchange streams in both directions") 
     }());
 }
 
+TEST_CASE("a refused peer's messages are read only once it's allowed, and none is lost") {
+    thread().run([]() -> Task<void> {
+        const auto desktop_key = SecretKey::random();
+        const auto desktop = co_await Endpoint::bind(Credentials(desktop_key), protocol);
+        const auto phone = co_await Endpoint::bind(Credentials(SecretKey::random()), protocol);
+        const auto refused = std::make_shared<bool>(true);
+        desktop->refuse(4403, [refused](const PublicKey&) {
+            return *refused ? std::optional("not_authorized") : std::nullopt;
+        });
+
+        const auto from_phone =
+            co_await phone->connect(at_home(*desktop), desktop_key.public_key());
+        auto asked = co_await from_phone.open_both_ways();
+        const std::string message(100'000, 'x');
+        co_await asked.send.write(message);
+        asked.send.finish();
+        const auto attempt = co_await desktop->next_attempt();
+        REQUIRE(attempt);
+        REQUIRE(attempt->connection);
+        const auto& from_desktop = *attempt->connection;
+        // The handshake is shorter than this, so a part of the message has arrived, too.
+        while (from_desktop.counters().received_bytes < 6'000) co_await sleep_for(1ms);
+        REQUIRE_FALSE(co_await within(0ms, from_desktop.accept_both_ways()));
+
+        *refused = false;
+        auto taken = co_await within(patience, from_desktop.accept_both_ways());
+        REQUIRE(taken);
+        std::string received;
+        while (const auto bytes = co_await taken->receive.read()) received += *bytes;
+        CHECK(received == message);
+    }());
+}
+
 TEST_CASE("phones can connect while others start one handshake after another") {
     thread().run([]() -> Task<void> {
         const auto desktop_key = SecretKey::random();
