@@ -347,9 +347,10 @@ void ConnectionCore::send_close(const ngtcp2_ccerr& error) {
     close_packet_ = text_of(packet.data(), size);
     endpoint_->send(path.path, close_packet_);
     // Keep the closed connection until the alarm rings. If the peer has missed the closing packet
-    // and sends more packets, it gets the closing packet again.
-    alarm_.set(std::chrono::steady_clock::now() +
-               std::chrono::nanoseconds(3 * ngtcp2_conn_get_pto(connection_)));
+    // and sends more packets, it gets the closing packet again. Limit the time, because it also
+    // depends on a value from the peer, and `Endpoint::close` waits for the alarm.
+    const auto time = std::min(3 * ngtcp2_conn_get_pto(connection_), NGTCP2_SECONDS);
+    alarm_.set(std::chrono::steady_clock::now() + std::chrono::nanoseconds(time));
 }
 
 void ConnectionCore::mark_lost(std::string reason) {
