@@ -318,6 +318,10 @@ void ConnectionCore::fail(int error) {
         case NGTCP2_ERR_HANDSHAKE_TIMEOUT:
             mark_lost("timed out");
             return remove_from_endpoint();
+        case NGTCP2_ERR_RETRY:
+            // The client's first message needs several datagrams, and the first of them hasn't
+            // arrived. Forget the connection, so that it can begin anew when the client repeats the
+            // message.
         case NGTCP2_ERR_DROP_CONN:
             mark_lost("given up");
             return remove_from_endpoint();
