@@ -51,7 +51,7 @@ test("the service can be switched off even if the network comes back while the u
   Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
   await restoreSession();
   render(<App />);
-  await screen.findByText(/^恢复连接后，Codex 会自动继续工作。/);
+  await screen.findByText(/^恢复后，Codex 会自动继续工作。/);
   await userEvent.click(screen.getByRole("switch", { name: /^Korvel 服务/ }));
   mode = "system";
   await request("GET", "/api/status");

@@ -63,7 +63,7 @@ test("without a network, Codex waits where its configuration leads to Korvel alr
   Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
   goOffline();
   expect(await switchOn()).toBe("failed");
-  expect(summaryOf(state()).note).toContain("恢复连接后，Codex 会自动继续工作。");
+  expect(summaryOf(state()).note).toContain("恢复后，Codex 会自动继续工作。");
   expect(bridge.callsOf("clear_relay_config")).toEqual([]);
   // The switch stays on, so the service starts by itself as soon as there is a network.
   expect([state().enabled, storedEnabled()]).toEqual([true, true]);
@@ -73,6 +73,26 @@ test("without a network, Codex waits where its configuration leads to Korvel alr
   await korvelService.lookAtOwnership();
   expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);
   expect([state().phase, state().enabled, storedEnabled()]).toEqual(["stopped", false, false]);
+});
+
+test("a server error during the start passes: Codex waits, and Korvel tries again", async () => {
+  Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
+  let hasError = true;
+  bridge.answer("desktop_route_fetch", (request) =>
+    hasError && request.url.includes("/api/relay/config")
+      ? { status: 502, headers: {}, body: "<h1>Bad gateway</h1>" }
+      : service.handle(request),
+  );
+  await korvelService.startAtFirst();
+  expect(summaryOf(state())).toMatchObject({
+    text: "配置失败:服务暂时不可用，请稍后再试",
+    note: expect.stringContaining("恢复后，Codex 会自动继续工作。"),
+  });
+  expect(bridge.callsOf("clear_relay_config")).toEqual([]);
+
+  hasError = false;
+  await korvelService.repeatFailedStart();
+  expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
 });
 
 /**

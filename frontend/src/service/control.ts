@@ -1,4 +1,4 @@
-import { RelayOfflineError, request } from "../account/client";
+import { ApiError, RelayOfflineError, request } from "../account/client";
 import { outage } from "../account/outage";
 import { failureText, report, reportFrom } from "../account/reporter";
 import { routes } from "../account/routes/client";
@@ -21,7 +21,13 @@ import { syncTeamTools } from "./teamTools";
 export interface ServiceState {
   phase: "stopped" | "starting" | "active" | "stopping" | "error";
   /** Set in phase "error". */
-  failure: { text: string; during: "starting" | "stopping"; offline: boolean } | null;
+  failure: {
+    text: string;
+    during: "starting" | "stopping";
+    offline: boolean;
+    /** Whether the cause will probably end by itself, so that Korvel tries again. */
+    passes: boolean;
+  } | null;
   /** The position of the service's switch in the page. */
   enabled: boolean;
   /** What Codex's configuration contained when it was last read. */
@@ -31,11 +37,11 @@ export interface ServiceState {
 }
 
 /**
- * Returns whether Codex's requests wait for the service: Codex is already configured to use Korvel, but there
- * is no network yet.
+ * Returns whether Codex's requests wait for the service: Codex is already configured to use Korvel, but
+ * Korvel's server can't be reached or doesn't work at the moment.
  */
 export const codexWaits = ({ failure, status }: ServiceState) =>
-  failure?.offline === true && status?.configOwner === "desktop";
+  failure?.passes === true && status?.configOwner === "desktop";
 
 /** Returns whether Codex depends on the service: the service is on, or Codex waits for it. */
 export const codexNeedsService = (state: ServiceState) => state.phase === "active" || codexWaits(state);
@@ -57,8 +63,8 @@ export function storeEnabled(enabled: boolean) {
 
 /**
  * Switches the service on and off. While it is on, Codex's configuration leads to a proxy on this computer. A
- * start that fails halfway is undone. The exception: if the network is missing, a configuration that already
- * leads to the proxy is kept.
+ * start that fails halfway is undone. The exception: if the cause passes by itself, such as a missing network,
+ * a configuration that already leads to the proxy is kept.
  */
 class ServiceControl {
   readonly state = new Watched<ServiceState>(stateAtFirst());
@@ -136,10 +142,10 @@ class ServiceControl {
     return outcome;
   }
 
-  /** If the last start has failed because there was no network, repeats it once the network is back. */
-  async startWhenOnline() {
+  /** Repeats the last start if it has failed for a reason that may have passed by now. */
+  async repeatFailedStart() {
     const { enabled, failure } = this.state.get();
-    if (!outage.get() && enabled && failure?.offline && failure.during === "starting") await this.start();
+    if (!outage.get() && enabled && failure?.passes && failure.during === "starting") await this.start();
   }
 
   stop(): Promise<Outcome> {
@@ -247,7 +253,7 @@ class ServiceControl {
       const text = offline ? t("provision.relayOffline") : failureText(error, `service.${during}`);
       await earliest;
       if (!transition.isValid()) return "cancelled";
-      this.update({ phase: "error", failure: { text, during, offline } });
+      this.update({ phase: "error", failure: { text, during, offline, passes: passesByItself(error) } });
       return "failed";
     } finally {
       if (this.running === transition) this.running = null;
@@ -325,9 +331,9 @@ class ServiceControl {
     try {
       const status = await call("read_relay_status");
       this.update({ status });
-      // If only the network is missing, leave Codex configured for Korvel. Codex's requests then wait until
-      // the service can start.
-      if (failure instanceof RelayOfflineError && status.configOwner === "desktop") return;
+      // If the cause passes by itself, leave Codex configured for Korvel. Codex's requests then wait until the
+      // service can start.
+      if (passesByItself(failure) && status.configOwner === "desktop") return;
       if (status.configOwner === "desktop") await this.disconnect(permit);
       else await permit.write(() => call("stop_codex_proxy_cmd"));
     } catch (error) {
@@ -380,6 +386,10 @@ const stateAtFirst = (): ServiceState => ({
   status: null,
   restoreFailure: null,
 });
+
+/** Returns whether a start has failed only because Korvel's server can't be reached or has an error. */
+const passesByItself = (failure: unknown) =>
+  failure instanceof RelayOfflineError || (failure instanceof ApiError && failure.status >= 500);
 
 const readServiceConfig = async () =>
   request<RelayConfig>("GET", `/api/relay/config?deviceId=${encodeURIComponent(await deviceId())}`);

@@ -31,7 +31,7 @@ const texts = {
   "provision.failed": "配置失败:{error}",
   "provision.failedNote": "Codex 暂时使用它自己的账号和设置。",
   "provision.offlineNote": "请检查网络后重试。Codex 暂时使用它自己的账号和设置。",
-  "provision.waitingNote": "恢复连接后，Codex 会自动继续工作。想先用自己的账号，请关闭左下角的服务开关。",
+  "provision.waitingNote": "恢复后，Codex 会自动继续工作。想先用自己的账号，请关闭左下角的服务开关。",
   "provision.unreadableNote": "请修正 config.toml 的内容后重试。在此之前，Codex 无法启动。",
   "provision.relayOffline": "未连接中转站",
   "provision.noChannel": "本地高速通道启动失败,请重试",

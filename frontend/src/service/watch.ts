@@ -25,14 +25,14 @@ export function runService(): () => void {
     if (document.visibilityState === "visible")
       korvelService.lookAtOwnership().catch(reportFrom("service.ownership"));
   };
-  const startWhenOnline = () => {
+  const repeatFailedStart = () => {
     // Don't start the service while a dialog asks the user whether to switch it off. After a start, the
     // user's answer would be ignored.
-    if (!isAskingToStop()) void korvelService.startWhenOnline();
+    if (!isAskingToStop()) void korvelService.repeatFailedStart();
   };
   const lookAtHealth = () => {
     korvelService.lookAtHealth().catch(reportFrom("service.recover"));
-    startWhenOnline();
+    repeatFailedStart();
   };
 
   korvelService.reset();
@@ -41,7 +41,7 @@ export function runService(): () => void {
   const timers = [setInterval(lookAtOwnership, ownershipEveryMs), setInterval(lookAtHealth, healthEveryMs)];
   const undo = [
     watchAttention(lookAtOwnership),
-    outage.watch(startWhenOnline),
+    outage.watch(repeatFailedStart),
     korvelService.displacedBy.watch(tellOfDisplacement),
     showInTray(reportFrom("tray.active")),
     followGateNotices(),
