@@ -25,6 +25,8 @@ export class FakeCodex {
   /** The name of Codex's current model provider if it is unknown which program has set it up. */
   unmarkedProvider: string | null = null;
   baseUrl: string | null = null;
+  /** Set as long as Korvel hasn't removed its own settings, even if the user has. */
+  appliedVia: string | null = null;
   drift: Drift[] = [];
   readable = true;
   switcher = false;
@@ -60,7 +62,7 @@ export class FakeCodex {
       .answer("codex_legacy_thread_count", () => ({ active: 0, archived: 0 }))
       .answer("codex_threads_left", () => 0)
       .answer("apply_relay_config", ({ config }) => {
-        Object.assign(this, { owner: "desktop", baseUrl: config.baseUrl, drift: [] });
+        Object.assign(this, { owner: "desktop", baseUrl: config.baseUrl, appliedVia: config.via, drift: [] });
         return this.status();
       })
       .answer("set_codex_proxy_upstream_override", ({ config }) => {
@@ -92,7 +94,7 @@ export class FakeCodex {
       })
       .answer("stop_codex_proxy_cmd", () => (this.proxy = null))
       .answer("clear_relay_config", () => {
-        Object.assign(this, { owner: null, baseUrl: null, drift: [] });
+        Object.assign(this, { owner: null, baseUrl: null, appliedVia: null, drift: [] });
         return null;
       })
       .answer("sync_hub_codex_tools", () => ({
@@ -120,7 +122,7 @@ export class FakeCodex {
       hasApiKey: this.owner !== null,
       configPath: "/home/me/.codex/config.toml",
       authPath: "/home/me/.codex/auth.json",
-      appliedVia: null,
+      appliedVia: this.appliedVia,
       configChanges: [],
       configOwner: this.owner,
       thirdPartySwitcher: this.switcher,

@@ -73,6 +73,11 @@ test("without a network, Codex waits where its configuration leads to Korvel alr
   await korvelService.lookAtOwnership();
   expect(bridge.callsOf("clear_relay_config")).toHaveLength(1);
   expect([state().phase, state().enabled, storedEnabled()]).toEqual(["stopped", false, false]);
+
+  // The same if the user does that during a start that then fails.
+  codex.appliedVia = "proxy";
+  await korvelService.start();
+  expect(bridge.callsOf("clear_relay_config")).toHaveLength(2);
 });
 
 test("a server error during the start passes: Codex waits, and Korvel tries again", async () => {

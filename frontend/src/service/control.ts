@@ -334,7 +334,10 @@ class ServiceControl {
       // If the cause passes by itself, leave Codex configured for Korvel. Codex's requests then wait until the
       // service can start.
       if (passesByItself(failure) && status.configOwner === "desktop") return;
-      if (status.configOwner === "desktop") await this.disconnect(permit);
+      // The user may have taken Korvel out of "config.toml" during the start. Then Korvel's API key has to leave
+      // "auth.json", too. Otherwise, Codex would send it to OpenAI.
+      const isTakenOut = !status.configOwner && status.configReadable && status.appliedVia !== null;
+      if (status.configOwner === "desktop" || isTakenOut) await this.disconnect(permit);
       else await permit.write(() => call("stop_codex_proxy_cmd"));
     } catch (error) {
       reportFrom("service.takeBack")(error);
