@@ -163,6 +163,10 @@ test("a service of the user's own answers Codex in Korvel's place, but not while
   // Codex may send requests as soon as the proxy runs, so the proxy has to know the service from the start.
   expect(bridge.callsOf("start_codex_proxy").at(-1)!.options!.upstreamOverride).toEqual(upstream());
   setRelayMode("inject");
+  setInjections({ lab: { ...noInjection, enabled: true } });
   await korvelService.start();
   expect(upstream()).toBeNull();
+  expect(bridge.callsOf("start_codex_proxy").at(-1)!.options!.catalogRoutes).toMatchObject([
+    { relayKey: "lab", upstream: { apiKey: "sk-lab" } },
+  ]);
 });

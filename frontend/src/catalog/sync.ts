@@ -72,6 +72,11 @@ async function sync({ check, write }: WritePermit, onlyWhenDue: boolean): Promis
   return injectedMenu.get().models;
 }
 
+/** Returns where the proxy sends requests for the models that the user's own services add to Codex's menu. */
+export async function modelRoutes(): Promise<CatalogRoute[]> {
+  return relayMode() === "inject" ? (await injectedServices([])).map(({ route }) => route) : [];
+}
+
 async function hasModelWindows() {
   const { mode, perModel } = await call("read_context_window_setting");
   return mode === "perModel" && Object.keys(perModel).length > 0;

@@ -2,7 +2,7 @@ import { ApiError, RelayOfflineError, request } from "../account/client";
 import { outage } from "../account/outage";
 import { failureText, report, reportFrom } from "../account/reporter";
 import { routes } from "../account/routes/client";
-import { syncCatalog } from "../catalog/sync";
+import { modelRoutes, syncCatalog } from "../catalog/sync";
 import { codexRestart } from "../codex/restart";
 import { t } from "../i18n";
 import { call } from "../native";
@@ -274,11 +274,13 @@ class ServiceControl {
     });
     const serviceConfig = withActiveRoute(answer);
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
-    const proxy = await permit.write(() =>
-      call("start_codex_proxy", {
-        options: { preferredPort, upstream: upstreamOf(serviceConfig), upstreamOverride: upstream },
-      }),
-    );
+    const options = {
+      preferredPort,
+      upstream: upstreamOf(serviceConfig),
+      upstreamOverride: upstream,
+      catalogRoutes: await modelRoutes(),
+    };
+    const proxy = await permit.write(() => call("start_codex_proxy", { options }));
     const { running, port, localToken, generation } = proxy;
     if (!running || !port || !localToken) throw new Problem(t("provision.noChannel"));
     localStorage.setItem(rules.portKey, String(port));

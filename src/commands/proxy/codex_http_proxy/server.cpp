@@ -182,6 +182,7 @@ Task<void> remind_of_catalog(App& app) {
 ProxyServer start(App* app, const StartCodexProxyOptions& options) {
     check_upstream(options, "上游地址不合法，已拒绝启动");
     check_upstream_override(options.upstream_override);
+    check_catalog_routes(options.catalog_routes);
     const auto port = options.preferred_port.value_or(usual_port);
     // Without a preferred port, this is the proxy's first start, so Codex hasn't sent anything to
     // the port yet. Otherwise, check whether another user may have received Codex's requests.
@@ -191,9 +192,10 @@ ProxyServer start(App* app, const StartCodexProxyOptions& options) {
                                                        .local_token = local_token(app),
                                                        .generation = crypto::new_plain_uuid(),
                                                        .client = http::Client(client_options())});
-    // Codex may send requests as soon as the proxy listens, so set both upstreams before that.
+    // Codex may send requests as soon as the proxy listens, so set all upstreams before that.
     proxy->upstream.with([&](auto& upstream) { upstream = options.upstream; });
     proxy->upstream_override.with([&](auto& chosen) { chosen = options.upstream_override; });
+    proxy->catalog_routes.with([&](auto& routes) { routes = options.catalog_routes; });
     try {
         auto server = listen(port, routes(proxy));
         if (app) {

@@ -13,14 +13,17 @@ struct ProxyShared;
 
 struct StartCodexProxyOptions {
     std::optional<ProxyUpstreamConfig> upstream;
-    // The relay service that answers in place of `upstream`. Has no effect if the proxy is already
-    // running: then call `set_codex_proxy_upstream_override`.
+    // The relay service that answers in place of `upstream`, and the catalog routes. Both have no
+    // effect if the proxy is already running: then call `set_codex_proxy_upstream_override` and
+    // `set_codex_catalog_routes`.
     std::optional<ProxyUpstreamConfig> upstream_override;
+    std::vector<CatalogRoute> catalog_routes;
     std::optional<std::uint16_t> preferred_port;
 
     static constexpr auto fields = std::tuple{
         json::optional("upstream", &StartCodexProxyOptions::upstream),
         json::optional("upstreamOverride", &StartCodexProxyOptions::upstream_override),
+        json::defaulted("catalogRoutes", &StartCodexProxyOptions::catalog_routes),
         json::optional("preferredPort", &StartCodexProxyOptions::preferred_port),
     };
 };

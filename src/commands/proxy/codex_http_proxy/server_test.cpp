@@ -63,13 +63,15 @@ TEST_CASE("the proxy starts once, keeps its token and gets the same port again")
     stop_codex_proxy();
 }
 
-TEST_CASE("the proxy starts with the relay service that the user has chosen") {
+TEST_CASE("the proxy starts with the relay services that the user has chosen") {
     const TestHome home;
     const auto chosen = upstream_at("https://own.test");
     start_codex_proxy(nullptr, {.upstream = upstream_at("https://korvel.test"),
                                 .upstream_override = chosen,
+                                .catalog_routes = {{"k", chosen}},
                                 .preferred_port = 0});
     CHECK(running_proxy()->upstream_override.copy() == chosen);
+    CHECK(running_proxy()->catalog_routes.copy().at(0).upstream == chosen);
     stop_codex_proxy();
 }
 

@@ -39,19 +39,6 @@ void check_relay_service(const ProxyUpstreamConfig& config) {
     if (text::trim(config.api_key).empty()) throw Failure("自定义中转配置不完整，已拒绝更新");
 }
 
-void check(const std::vector<CatalogRoute>& routes) {
-    std::set<std::string_view> keys;
-    for (const auto& [key, upstream] : routes) {
-        if (text::trim(key).empty()) throw Failure("线路标识为空，已拒绝更新");
-        if (key.contains("--") || key.contains(':')) {
-            throw Failure("线路标识不合法，已拒绝更新");
-        }
-        if (upstream) check_relay_service(*upstream);
-        keys.insert(key);
-    }
-    if (keys.size() < routes.size()) throw Failure("线路标识重复，已拒绝更新");
-}
-
 ProxyShared& running(const std::shared_ptr<ProxyShared>& proxy) {
     if (!proxy) throw Failure("本地代理未在运行");
     return *proxy;
@@ -73,6 +60,19 @@ void check_upstream_override(const std::optional<ProxyUpstreamConfig>& config) {
     if (config->model_override) throw Failure("自定义中转配置不完整，已拒绝更新");
 }
 
+void check_catalog_routes(const std::vector<CatalogRoute>& routes) {
+    std::set<std::string_view> keys;
+    for (const auto& [key, upstream] : routes) {
+        if (text::trim(key).empty()) throw Failure("线路标识为空，已拒绝更新");
+        if (key.contains("--") || key.contains(':')) {
+            throw Failure("线路标识不合法，已拒绝更新");
+        }
+        if (upstream) check_relay_service(*upstream);
+        keys.insert(key);
+    }
+    if (keys.size() < routes.size()) throw Failure("线路标识重复，已拒绝更新");
+}
+
 void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>& config) {
     check_upstream_override(config);
     const auto proxy = running_proxy();
@@ -80,7 +80,7 @@ void set_codex_proxy_upstream_override(const std::optional<ProxyUpstreamConfig>&
 }
 
 void set_codex_catalog_routes(const std::vector<CatalogRoute>& routes) {
-    check(routes);
+    check_catalog_routes(routes);
     const auto proxy = running_proxy();
     running(proxy).catalog_routes.with([&](auto& present) { present = routes; });
 }

@@ -58,8 +58,10 @@ struct CatalogMatch {
 std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute>& routes,
                                                   const std::optional<std::string>& model);
 
-// Throws a Failure if the proxy can't use this relay service in place of the default upstream.
+// Throw a Failure if the proxy can't use this relay service in place of the default upstream, or
+// these catalog routes.
 void check_upstream_override(const std::optional<ProxyUpstreamConfig>& config);
+void check_catalog_routes(const std::vector<CatalogRoute>& routes);
 
 // Korvel's page calls these functions. They throw if the proxy isn't running.
 void update_codex_proxy_upstream(const ProxyUpstreamConfig& config);
