@@ -55,7 +55,7 @@ export class FakeCodex {
         const port = this.freePort ?? options?.preferredPort ?? 43127;
         const override = options?.upstreamOverride ?? null;
         this.proxy ??= { port, generation: `g${++this.starts}`, upstream: null, override };
-        this.proxy.upstream = options?.upstream ?? null;
+        this.proxy.upstream = options?.upstream ?? this.proxy.upstream;
         return this.proxyStatus();
       })
       .answer("codex_port_was_taken", () => false)

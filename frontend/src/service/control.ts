@@ -15,7 +15,7 @@ import { pause } from "../waiting";
 import { nextChange, Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
 import * as rules from "./rules";
-import { chosenUpstream, providerName } from "./source";
+import { chosenUpstream, providerName, usesRelayServices } from "./source";
 import { syncTeamTools } from "./teamTools";
 
 export interface ServiceState {
@@ -78,6 +78,8 @@ class ServiceControl {
   /** Increases with every start and stop, so that a slow check notices that its result is outdated. */
   private revision = 0;
   private running: Transition | null = null;
+  /** Whether the latest start has failed and is being undone. Then nothing may start the proxy again. */
+  private startFailed = false;
   private looking = false;
 
   /** Forgets the previous user's state. Called when a user has signed in. */
@@ -179,6 +181,15 @@ class ServiceControl {
     if (!rules.isHealthy(await call("codex_proxy_status"), this.generation)) await this.connect(permit);
   }
 
+  /**
+   * Makes a start that is under way use the relay services that the user has chosen now, instead of those that
+   * were chosen when it began. If Korvel's service is slow, the start can take long.
+   */
+  async takeUpChoice() {
+    if (this.state.get().phase === "starting" && !this.startFailed)
+      await this.updateProxy(serviceGate.captureForSession(), null);
+  }
+
   /** Returns the address and API key of Korvel's service. Also works while Codex doesn't use the service. */
   async serviceConfig(): Promise<RelayConfig> {
     return (this.lastServiceConfig = withActiveRoute(this.lastServiceConfig ?? (await readServiceConfig())));
@@ -261,26 +272,38 @@ class ServiceControl {
     }
   }
 
-  /** Starts the proxy, or updates its upstream, and makes Codex's configuration lead to it. */
+  /**
+   * Makes the proxy use the relay services that the user has chosen now, and also Korvel's service, if `upstream`
+   * isn't null. Starts the proxy as soon as there is a service that can answer Codex.
+   */
+  private updateProxy(permit: WritePermit, upstream: ProxyUpstreamConfig | null) {
+    return permit.write(async () => {
+      const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
+      const upstreamOverride = await chosenUpstream();
+      const catalogRoutes = await modelRoutes();
+      const proxy = await call("codex_proxy_status");
+      if (proxy.running) {
+        await call("set_codex_proxy_upstream_override", { config: upstreamOverride });
+        // If there are none any more, `syncCatalog` removes the old ones after it has updated Codex's menu.
+        if (catalogRoutes.length) await call("set_codex_catalog_routes", { routes: catalogRoutes });
+      } else if (!upstream && !usesRelayServices()) return proxy;
+      const options = { preferredPort, upstream, upstreamOverride, catalogRoutes };
+      return call("start_codex_proxy", { options });
+    });
+  }
+
+  /** Starts the proxy, or updates its upstreams, and makes Codex's configuration lead to it. */
   private async connect(permit: WritePermit) {
-    const upstream = await chosenUpstream();
-    // A running proxy still uses the previous choice. Change that first, because all other steps can take long.
-    if ((await call("codex_proxy_status")).running)
-      await permit.write(() => call("set_codex_proxy_upstream_override", { config: upstream }));
+    this.startFailed = false;
+    // Korvel's service may take long to answer. The user's relay services needn't wait for that.
+    await this.updateProxy(permit, null);
     const answer = await readServiceConfig().catch((error) => {
-      // Korvel's service doesn't answer, but the relay service that the user has chosen may, so go on.
-      if (upstream && this.lastServiceConfig) return this.lastServiceConfig;
+      if (this.lastServiceConfig && usesRelayServices()) return this.lastServiceConfig;
       throw error;
     });
     const serviceConfig = withActiveRoute(answer);
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
-    const options = {
-      preferredPort,
-      upstream: upstreamOf(serviceConfig),
-      upstreamOverride: upstream,
-      catalogRoutes: await modelRoutes(),
-    };
-    const proxy = await permit.write(() => call("start_codex_proxy", { options }));
+    const proxy = await this.updateProxy(permit, upstreamOf(serviceConfig));
     const { running, port, localToken, generation } = proxy;
     if (!running || !port || !localToken) throw new Problem(t("provision.noChannel"));
     localStorage.setItem(rules.portKey, String(port));
@@ -330,6 +353,7 @@ class ServiceControl {
 
   /** Undoes a start that has failed halfway. Keeps a configuration that another program has written. */
   private async undoStart(permit: WritePermit, failure: unknown) {
+    this.startFailed = true;
     try {
       const status = await call("read_relay_status");
       this.update({ status });

@@ -1,7 +1,7 @@
 import { t } from "../i18n";
 import { call } from "../native";
 import type { ProxyUpstreamConfig, RelayConfig } from "../native/contract";
-import { chosenRelayService, relayMode } from "../relays/choice";
+import { chosenRelayService, injections, relayMode } from "../relays/choice";
 import { signedInUserId } from "../relays/services";
 
 /** Returns the relay service that the user has chosen to answer Codex, or null if Korvel's service does. */
@@ -12,6 +12,10 @@ export async function chosenUpstream(): Promise<ProxyUpstreamConfig | null> {
   const { baseUrl, apiKey } = await call("read_custom_relay_secret", { ownerUserId: signedInUserId(), id });
   return { baseUrl, apiKey, modelOverride: null, relayId: id, label };
 }
+
+/** Returns whether the user's relay services answer Codex's requests, or some of them. */
+export const usesRelayServices = () =>
+  relayMode() === "inject" ? Object.keys(injections()).length > 0 : chosenRelayService() !== null;
 
 /**
  * Returns the name of Korvel's provider in Codex's configuration. If the name is "OpenAI", Codex asks the

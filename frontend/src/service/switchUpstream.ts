@@ -8,6 +8,7 @@ export type ApplyOutcome = "applied" | "stopped" | "cancelled";
 /** Applies changed settings to the service, if it is on. Throws if that fails. */
 export async function applySettings(): Promise<ApplyOutcome> {
   try {
+    await korvelService.takeUpChoice();
     if (!(await korvelService.settled())) return "stopped";
     return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
   } catch (error) {

@@ -86,20 +86,22 @@ test("while the service is off, a choice waits for its start", async () => {
   expect(upstream()).toMatchObject({ label: "实验室" });
 });
 
-test("a choice made in the middle of a start is taken up after it", async () => {
+test("a choice made in the middle of a start is taken up at once", async () => {
   await korvelService.stop();
   let finish = () => {};
-  bridge.answer("set_codex_catalog_routes", () => new Promise((resolve) => (finish = () => resolve(null))));
+  const slow = new Promise<void>((resolve) => (finish = resolve));
+  bridge.answer("desktop_route_fetch", async (request) => {
+    if (request.url.includes("/api/relay/")) await slow;
+    return service.handle(request);
+  });
   const started = korvelService.start();
-  await vi.waitFor(() => expect(upstream()).toBeNull());
   await click("使用“实验室”");
   await click("使用");
   await screen.findByText("正在切换到“实验室”…");
-  bridge.answer("set_codex_catalog_routes", () => null);
+  await waitFor(() => expect(upstream()).toMatchObject({ label: "实验室" }));
   finish();
   await started;
   await screen.findByText("Codex 现在使用“实验室”");
-  expect(upstream()).toMatchObject({ label: "实验室" });
 });
 
 test("a service is added, and a changed one in use takes effect at once", async () => {

@@ -14,11 +14,16 @@
 
 namespace desktop_lib::commands::codex_http_proxy {
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr std::size_t most_forwarded = 64 << 20;
 constexpr std::size_t least_compressed = 1024;
 constexpr std::size_t least_timed = 64 << 10;
+
+// The type of the error if the proxy doesn't know Korvel's service.
+constexpr auto not_ready = "proxy_not_ready";
 
 // ---- Choosing the destination
 
@@ -65,7 +70,7 @@ std::expected<Destination, Refusal> choose_destination(ProxyShared& proxy,
         chosen = proxy.upstream.copy();
         if (!chosen) {
             return std::unexpected(
-                Refusal{503, "proxy_not_ready", "Korvel：请在 Korvel 应用中登录后再继续使用。"});
+                Refusal{503, not_ready, "Korvel：请在 Korvel 应用中登录后再继续使用。"});
         }
         if (destination.route) chosen->base_url = destination.route->origin + "/v1";
     }
@@ -380,7 +385,15 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
 }
 
 Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
-    const auto destination = choose_destination(proxy, request);
+    auto destination = choose_destination(proxy, request);
+    // If Korvel's service couldn't be reached when Korvel started, the proxy serves only the user's
+    // relay services at first. Hold the turns that are for Korvel's service, because Codex ends a
+    // turn after half a minute of errors.
+    while (!destination && destination.error().type == not_ready &&
+           can_wait(request.exchange.headers())) {
+        co_await sleep_for(200ms);
+        destination = choose_destination(proxy, request);
+    }
     if (!destination) {
         emit_end(proxy.sink, request.known, destination.error().status, destination.error().type);
         co_return co_await refuse(request.exchange, destination.error());

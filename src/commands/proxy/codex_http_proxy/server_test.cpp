@@ -54,12 +54,21 @@ TEST_CASE("the proxy starts once, keeps its token and gets the same port again")
     CHECK(next.port == first.port);
     CHECK(next.local_token->size() == 73);
     CHECK(next.generation != first.generation);
-    CHECK(http::Client()
-              .fetch_now({.method = "POST",
+    http::Request request{.method = "POST",
                           .url = url + "/v1/responses",
-                          .headers = {{"authorization", "Bearer " + *next.local_token}}})
-              .body == R"({"error":{"message":"Korvel：请在 Korvel 应用中登录后再继续使用。",)"
-                       R"("type":"proxy_not_ready"}})");
+                          .headers = {{"authorization", "Bearer " + *next.local_token}}};
+    CHECK(http::Client().fetch_now(request).body ==
+          R"({"error":{"message":"Korvel：请在 Korvel 应用中登录后再继续使用。",)"
+          R"("type":"proxy_not_ready"}})");
+
+    // Codex's turns wait until the proxy knows Korvel's service.
+    request.headers.add("x-codex-turn-metadata", "{}");
+    auto turn =
+        std::async(std::launch::async, [&] { return http::Client().fetch_now(request).status; });
+    CHECK(turn.wait_for(100ms) == std::future_status::timeout);
+    const TestUpstream upstream;
+    update_codex_proxy_upstream({.base_url = upstream.url(), .api_key = "key"});
+    CHECK(turn.get() == 200);
     stop_codex_proxy();
 }
 
