@@ -1,5 +1,6 @@
 import { queryOptions } from "@tanstack/react-query";
 import { request } from "../account/client";
+import { outage } from "../account/outage";
 import { parseJson } from "../json";
 import { queries } from "../queries";
 import { modelNames } from "../relays/injection";
@@ -21,9 +22,12 @@ export const defaultModelsQuery = queryOptions({
 });
 
 /** Returns the models of Korvel's service, or the last known ones if it doesn't answer. */
-export const readDefaultModels = (): Promise<string[]> =>
-  queries
+export const readDefaultModels = async (): Promise<string[]> => {
+  // During an outage, a request could take half a minute to fail.
+  if (outage.get()) return storedModels();
+  return queries
     .fetchQuery(defaultModelsQuery)
     .catch(() => queries.getQueryData(defaultModelsQuery.queryKey) ?? storedModels());
+};
 
 export const storedModels = () => modelNames(parseJson(localStorage.getItem(key) ?? ""));

@@ -4,8 +4,10 @@ import { refusal } from "../../test/fakeService";
 import { fillSamples, user } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { codexRestart } from "../codex/restart";
+import { chooseRelayService } from "../relays/choice";
 import { session, workspaceId } from "../session/session";
 import { signIn } from "../signin/lifecycle";
+import { relays } from "../views/customrelay/samples";
 import { korvelService, storedEnabled } from "./control";
 import { summaryOf } from "./summary";
 import { switchOn } from "./switching";
@@ -98,6 +100,29 @@ test("a server error during the start passes: Codex waits, and Korvel tries agai
   hasError = false;
   await korvelService.repeatFailedStart();
   expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
+});
+
+test("without a network, the user's own model service answers Codex; Korvel's is added later", async () => {
+  await korvelService.start();
+  expect(JSON.stringify(localStorage)).not.toContain("qoz-key");
+  // Korvel is started again, without a network.
+  codex.proxy = null;
+  korvelService.reset();
+  chooseRelayService({ id: relays[0]!.id, label: "实验室" });
+  goOffline();
+  await korvelService.startAtFirst();
+  expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
+  const { proxy } = codex;
+  expect(codex.proxy).toMatchObject({ upstream: null, override: { label: "实验室" } });
+
+  // Looking again and again changes nothing until there is a network.
+  bridge.calls.length = 0;
+  await korvelService.lookAtHealth();
+  expect(bridge.callsOf("apply_relay_config")).toEqual([]);
+  bridge.answer("desktop_route_fetch", service.handle);
+  await korvelService.lookAtHealth();
+  expect(codex.proxy).toBe(proxy);
+  expect(codex.proxy).toMatchObject({ upstream: { apiKey: "qoz-key" }, override: { label: "实验室" } });
 });
 
 /**

@@ -2,6 +2,7 @@ import { ApiError, RelayOfflineError, request } from "../account/client";
 import { outage } from "../account/outage";
 import { failureText, report, reportFrom } from "../account/reporter";
 import { routes } from "../account/routes/client";
+import { storedModels } from "../catalog/defaultModels";
 import { modelRoutes, syncCatalog } from "../catalog/sync";
 import { codexRestart } from "../codex/restart";
 import { t } from "../i18n";
@@ -11,7 +12,7 @@ import { Problem, textOf } from "../problem";
 import { deviceId } from "../session/device";
 import { Cancelled, serviceGate, type Transition, type WritePermit } from "../session/gate";
 import { tell } from "../ui/questions";
-import { pause } from "../waiting";
+import { pause, succeeds } from "../waiting";
 import { nextChange, Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
 import * as rules from "./rules";
@@ -174,11 +175,19 @@ class ServiceControl {
     }
   }
 
-  /** Sets up the proxy and Codex's configuration again if the proxy no longer works. */
+  /**
+   * Sets up the proxy and Codex's configuration again if the proxy no longer works, or if it lacks Korvel's
+   * service, which couldn't be reached when the proxy started.
+   */
   async lookAtHealth() {
     if (this.state.get().phase !== "active") return;
     const permit = serviceGate.capture();
-    if (!rules.isHealthy(await call("codex_proxy_status"), this.generation)) await this.connect(permit);
+    const proxy = await call("codex_proxy_status");
+    if (rules.isHealthy(proxy, this.generation)) return;
+    const lacksKorvel = proxy.running && proxy.generation === this.generation;
+    if (lacksKorvel && !(await succeeds(this.serviceConfig()))) return;
+    await this.connect(permit);
+    void this.followWorkspace();
   }
 
   /**
@@ -214,7 +223,7 @@ class ServiceControl {
    * user has selected another workspace.
    */
   followWorkspace() {
-    return syncTeamTools(this.isActive() ? this.lastServiceConfig!.apiKey : null);
+    return syncTeamTools((this.isActive() && this.lastServiceConfig?.apiKey) || null);
   }
 
   /** Returns whether Codex works through Korvel now. */
@@ -298,12 +307,14 @@ class ServiceControl {
     // Korvel's service may take long to answer. The user's relay services needn't wait for that.
     await this.updateProxy(permit, null);
     const answer = await readServiceConfig().catch((error) => {
-      if (this.lastServiceConfig && usesRelayServices()) return this.lastServiceConfig;
+      const known = this.lastServiceConfig ?? (passesByItself(error) ? incompleteConfig() : null);
+      if (known && usesRelayServices()) return known;
       throw error;
     });
     const serviceConfig = withActiveRoute(answer);
+    const isComplete = serviceConfig.apiKey !== "";
     const preferredPort = rules.storedPort(localStorage.getItem(rules.portKey));
-    const proxy = await this.updateProxy(permit, upstreamOf(serviceConfig));
+    const proxy = await this.updateProxy(permit, isComplete ? upstreamOf(serviceConfig) : null);
     const { running, port, localToken, generation } = proxy;
     if (!running || !port || !localToken) throw new Problem(t("provision.noChannel"));
     localStorage.setItem(rules.portKey, String(port));
@@ -317,7 +328,7 @@ class ServiceControl {
     };
     const status = await permit.write(() => call("apply_relay_config", { config }));
     await syncCatalog(permit);
-    this.lastServiceConfig = serviceConfig;
+    if (isComplete) this.lastServiceConfig = serviceConfig;
     this.generation = generation;
     this.update({ status });
 
@@ -419,6 +430,16 @@ const stateAtFirst = (): ServiceState => ({
 /** Returns whether a start has failed only because Korvel's server can't be reached or has an error. */
 const passesByItself = (failure: unknown) =>
   failure instanceof RelayOfflineError || (failure instanceof ApiError && failure.status >= 500);
+
+/**
+ * Returns a configuration for the time until Korvel's service answers. It has no API key, so only relay services
+ * can work with it. Returns null if Korvel doesn't know any model yet, which Codex's configuration needs.
+ */
+function incompleteConfig(): RelayConfig | null {
+  const [model] = storedModels();
+  const unknown = { baseUrl: "", apiKey: "", providerName: "", via: null };
+  return model === undefined ? null : { ...unknown, model, providerId: "custom" };
+}
 
 const readServiceConfig = async () =>
   request<RelayConfig>("GET", `/api/relay/config?deviceId=${encodeURIComponent(await deviceId())}`);

@@ -1,6 +1,7 @@
 import { type ChosenRelayService, chooseRelayService, chosenRelayService } from "../relays/choice";
 import { Cancelled } from "../session/gate";
-import { korvelService } from "./control";
+import { codexWaits, korvelService } from "./control";
+import { usesRelayServices } from "./source";
 
 /** The result of applying changed settings. A stopped service applies them at its next start. */
 export type ApplyOutcome = "applied" | "stopped" | "cancelled";
@@ -9,7 +10,11 @@ export type ApplyOutcome = "applied" | "stopped" | "cancelled";
 export async function applySettings(): Promise<ApplyOutcome> {
   try {
     await korvelService.takeUpChoice();
-    if (!(await korvelService.settled())) return "stopped";
+    if (!(await korvelService.settled())) {
+      // While Codex waits for Korvel's service, the user's relay services can answer at once.
+      const canStart = usesRelayServices() && codexWaits(korvelService.state.get());
+      return canStart && (await korvelService.start()) === "done" ? "applied" : "stopped";
+    }
     return (await korvelService.renew()) === "done" ? "applied" : "cancelled";
   } catch (error) {
     if (error instanceof Cancelled) return "cancelled";

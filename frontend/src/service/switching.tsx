@@ -15,8 +15,7 @@ import { olderSetupNotice } from "./migration";
 
 /**
  * Switches the service on. Fails if `stillWanted` returns false in the meantime. After a failure, the switch
- * in the page returns to its old position. But if only the network is missing, and Codex is already set up to
- * use the service, the switch stays on.
+ * in the page returns to its old position. But if Codex now waits for the service, the switch stays on.
  */
 export async function switchOn(stillWanted?: () => boolean): Promise<Outcome> {
   if (korvelService.isChanging()) return "busy";

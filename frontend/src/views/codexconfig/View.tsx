@@ -32,7 +32,7 @@ export default function CodexConfig() {
   useEffect(() => {
     if (!korvelService.isChanging()) void queries.invalidateQueries({ queryKey: ["codexConfig"] });
   }, [phase]);
-  const link = linkOf(snapshot.data?.baseUrl ?? null, proxy ?? null);
+  const link = linkOf(snapshot.data?.baseUrl ?? null, proxy ?? null, phase === "active");
   const copyAll = () => void copyText(diagnosticsOf(snapshot.data!, link, appVersion));
   return (
     <Page

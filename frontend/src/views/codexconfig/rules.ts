@@ -14,11 +14,16 @@ import type { Snapshot } from "./snapshot";
 /** Whether the proxy on this computer answers at the address in Codex's configuration. */
 export type Link = "not-local" | "unknown" | "serving" | "not-serving";
 
-export function linkOf(baseUrl: string | null, proxy: CodexProxyStatus | null): Link {
+/**
+ * `isActive` tells whether the page has set up the proxy. It then serves Codex even if it doesn't know Korvel's
+ * service yet, because the user's relay services can answer.
+ */
+export function linkOf(baseUrl: string | null, proxy: CodexProxyStatus | null, isActive = false): Link {
   const port = localPort(baseUrl);
   if (port === null) return "not-local";
   if (!proxy) return "unknown";
-  return proxy.running && proxy.upstreamConfigured && proxy.port === port ? "serving" : "not-serving";
+  const hasUpstream = proxy.upstreamConfigured || isActive;
+  return proxy.running && hasUpstream && proxy.port === port ? "serving" : "not-serving";
 }
 
 /** Returns a title and a sentence that say where Codex's requests go. */

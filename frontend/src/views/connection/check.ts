@@ -112,6 +112,8 @@ export function useSelfCheck() {
 async function complete(): Promise<Completion> {
   const config = await orNull(korvelService.serviceConfig());
   const probe = await orNull(call("probe_relay_via_proxy", { model: config?.model ?? "" }));
+  // If Korvel's service hasn't answered since Korvel's start, the proxy doesn't know that service yet.
+  if (!config && probe?.errorType === "proxy_not_ready") return { kind: "unreachable", viaProxy: true };
   const viaProxy = probe && completionViaProxy(probe);
   if (viaProxy) {
     const { kind, failure } = viaProxy;

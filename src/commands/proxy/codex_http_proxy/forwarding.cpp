@@ -386,9 +386,9 @@ Task<void> send_and_respond(ProxyShared& proxy, IncomingRequest& request,
 
 Task<void> forward_admitted(ProxyShared& proxy, IncomingRequest& request) {
     auto destination = choose_destination(proxy, request);
-    // If Korvel's service couldn't be reached when Korvel started, the proxy serves only the user's
-    // relay services at first. Hold the turns that are for Korvel's service, because Codex ends a
-    // turn after half a minute of errors.
+    // Until Korvel's server has answered, the proxy may know only the user's relay services. Hold
+    // the turns that are for Korvel's service, because Codex ends a turn after half a minute of
+    // errors.
     while (!destination && destination.error().type == not_ready &&
            can_wait(request.exchange.headers())) {
         co_await sleep_for(200ms);
