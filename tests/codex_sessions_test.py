@@ -414,6 +414,24 @@ class CodexSessions(ServiceTest):
         self.eventually(lambda: not has_alias())
         self.check_can_continue(*threads)
 
+    def test_a_thread_that_codex_opens_during_the_switch_moves_once_it_is_closed(self):
+        self.use_provider("a-company-of-its-own")
+        self.connect_codex()
+        thread, = self.talk("say: 3")
+        # Before Korvel moves the thread, it asks Codex for its models. In the meantime, the user opens the thread.
+        asked, opened = self.home / "asked", self.home / "opened"
+        (self.programs / "codex").unlink()
+        self.program("codex", f"touch '{asked}'; until [ -e '{opened}' ]; do sleep 0.05; done; exec {program()} \"$@\"")
+        switch = self.korvel.start("clear_relay_config", providerId="custom")
+        self.eventually(asked.exists)
+        with AppServer(self.environment) as codex:
+            codex.ask("thread/resume", threadId=thread)
+            opened.touch()
+            switch.result()
+            self.assertIn("[model_providers.custom]", self.config())
+        self.eventually(lambda: "[model_providers.custom]" not in self.config())
+        self.check_can_continue(thread)
+
     def test_threads_keep_their_provider_when_codex_rebuilds_its_database(self):
         self.use_provider("old")
         self.connect_codex()

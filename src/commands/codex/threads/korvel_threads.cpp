@@ -252,12 +252,21 @@ void change_histories(const std::vector<Move>& moves,
     }
 }
 
-void make_moves(const Path& codex_home, const Path& database, std::vector<Move> moves) {
-    if (moves.empty()) return;
-    const auto moved = move_threads(
-        codex_home, database, std::move(moves),
-        {.remember = [&](const auto& done) { remember(codex_home, done, false); }, .timeout = 1s});
+// Makes the moves. Returns whether another call has to check them, because Codex may have opened a
+// thread in the meantime: then the thread couldn't move, or Codex still uses its former provider
+// and undoes the move.
+bool make_moves(const Path& codex_home, const Path& database, std::vector<Move> moves) {
+    if (moves.empty()) return false;
+    bool has_new_provider = false;
+    const auto note = [&](const std::vector<Move>& done) {
+        remember(codex_home, done, false);
+        has_new_provider = std::ranges::any_of(
+            done, [](const Move& move) { return move.provider != move.thread.provider; });
+    };
+    const auto moved =
+        move_threads(codex_home, database, std::move(moves), {.remember = note, .timeout = 1s});
     if (moved.problem) throw Failure(*moved.problem);
+    return has_new_provider || moved.waiting > 0;
 }
 
 // Saves that threads of the provider "custom" are the user's again, not Korvel's.
@@ -276,8 +285,8 @@ bool settle_with_service_on(const Path& codex_home, const Path& database, const 
     auto moves = moves_to_korvel(database, memory);
     const auto waiting = remove_impossible(codex_home, moves);
     change_histories(moves, codex_rollout::restore_history);
-    make_moves(codex_home, database, moves);
-    if (waiting > 0 || !moves.empty() || is_open) return true;
+    const bool has_to_check = make_moves(codex_home, database, std::move(moves));
+    if (waiting > 0 || has_to_check || is_open) return true;
     // Codex has closed all threads that have moved, and will use Korvel's provider when it opens
     // them again. So reset `was_open`, because their files needn't be changed once more.
     change_memory(codex_home, [](Memory& memory) {
@@ -306,10 +315,10 @@ bool settle_with_service_off(const Path& codex_home, const Path& database, const
     // Write most of the data to the disk now. `make_moves` also waits for the disk, and until it is
     // done, Codex can't open the threads that are being moved.
     if (!moves.empty()) files::flush_disk(codex_home);
-    make_moves(codex_home, database, std::move(moves));
+    const bool has_to_check = make_moves(codex_home, database, std::move(moves));
     // Keep the alias, the provider that replaces Korvel's while Korvel's service is off. Codex
     // still uses it for open threads, and may begin new threads with it.
-    if (!is_users && (waiting > 0 || is_open)) return true;
+    if (!is_users && (waiting > 0 || has_to_check || is_open)) return true;
     remove_alias();
     release_custom_name(codex_home);
     return is_open;

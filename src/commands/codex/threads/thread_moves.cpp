@@ -316,7 +316,9 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
     if (!options.backup.empty()) moved.backup = back_up(codex_home, database, options);
     std::erase_if(moves, [&](const Move& move) {
         try {
-            return !is_possible(move, change_provider(codex_home, move, Attempt::change));
+            const auto outcome = change_provider(codex_home, move, Attempt::change);
+            if (outcome == Outcome::waits) ++moved.waiting;
+            return !is_possible(move, outcome);
         } catch (const std::exception& failure) {
             moved.problem = reason_of(failure);
             log_once(text_of(move) + " fails: " + *moved.problem);

@@ -73,6 +73,7 @@ struct MoveOptions {
 };
 struct Moved {
     std::uint64_t count = 0;
+    std::size_t waiting = 0;             // Threads that Codex has opened in the meantime.
     std::optional<std::string> problem;  // Why some threads have not moved.
     Path backup = {};
 };
