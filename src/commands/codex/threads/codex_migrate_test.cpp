@@ -1,6 +1,9 @@
 #include "commands/codex/threads/codex_migrate.h"
 
 #include <doctest/doctest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "base/sqlite.h"
 #include "base/times.h"
@@ -92,6 +95,25 @@ TEST_CASE("a thread stays as it is while Codex closes it only for a moment") {
 
     clock.advance(1s);
     CHECK(!any_is_open(codex_home));
+    CHECK(migrate_provider("relay", "custom") == 1);
+}
+
+TEST_CASE("a thread can move at once after the program that had it open has ended") {
+    const TestHome home;
+    const auto codex_home = home / ".codex";
+    const auto database = add_threads(home, {{"closed", 10}});
+    const auto locks = codex_home / codex::thread_locks;
+    files::make_folders(locks);
+    const auto codex = fork();
+    if (codex == 0) {
+        const auto lock = files::Lock::take(locks / "closed.lock", 0ms);
+        for (;;) pause();
+    }
+    while (!any_is_open(codex_home)) usleep(1000);
+    CHECK(migrate_provider("relay", "custom") == 0);
+
+    kill(codex, SIGKILL);
+    waitpid(codex, nullptr, 0);
     CHECK(migrate_provider("relay", "custom") == 1);
 }
 

@@ -1,9 +1,14 @@
 #include "commands/codex/threads/thread_moves.h"
 
+#include <sys/stat.h>
+
+#include <fstream>
+
 #include "base/files.h"
 #include "base/guarded.h"
 #include "base/json/json.h"
 #include "base/log.h"
+#include "base/processes.h"
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/catalog/zelvo_models.h"
@@ -349,6 +354,7 @@ namespace {
 
 // How often a thread has been found closed since it was last found open.
 struct FoundClosed {
+    std::optional<pid_t> program = {};  // The process that had the thread open, if it is known.
     int times = 0;
     times::Steady last = {};
 };
@@ -361,13 +367,34 @@ Guarded<OpenThreads>& open_threads() {
     return threads;
 }
 
+// Returns the process that has locked this file. Returns nothing if that process can't be found,
+// for example because Korvel runs in a container and the process doesn't.
+std::optional<pid_t> holder_of(const Path& lock) {
+    struct stat file;
+    if (stat(lock.c_str(), &file) != 0) return {};
+    std::ifstream locks("/proc/locks");
+    for (std::string line; std::getline(locks, line);) {
+        pid_t process = 0;
+        ino_t inode = 0;
+        constexpr auto form = "%*s FLOCK %*s %*s %d %*x:%*x:%lu";
+        if (std::sscanf(line.c_str(), form, &process, &inode) != 2 || inode != file.st_ino)
+            continue;
+        // Another device can have a file with the same inode. Don't compare the device, because for
+        // Btrfs the list names another one than `stat`. Check that the process has the file open.
+        const auto is_lock = [&](const Path& open) { return open.filename() == lock.filename(); };
+        if (std::ranges::any_of(processes::open_files_of(process), is_lock)) return process;
+    }
+    return {};
+}
+
 }  // namespace
 
 bool is_open(const Path& codex_home, const std::string& thread_id) {
     const auto lock = codex_home / codex::thread_locks / (thread_id + ".lock");
     const bool is_locked = files::is_file(lock) && !files::Lock::take(lock, 0ms);
+    const auto program = is_locked ? holder_of(lock) : std::nullopt;
     return open_threads().with([&](auto& threads) {
-        if (is_locked) threads[thread_id] = {};
+        if (is_locked) threads[thread_id] = {program};
         const auto thread = threads.find(thread_id);
         if (is_locked || thread == threads.end()) return is_locked;
         // Count the checks, not the seconds: while the disk is busy, many seconds can pass between
@@ -375,9 +402,11 @@ bool is_open(const Path& codex_home, const std::string& thread_id) {
         auto& found_closed = thread->second;
         const auto now = times::steady_now();
         if (found_closed.times == 0 || now - found_closed.last >= 1s) {
-            found_closed = {found_closed.times + 1, now};
+            ++found_closed.times;
+            found_closed.last = now;
         }
-        if (found_closed.times < 4) return true;
+        const bool has_ended = found_closed.program && processes::is_ending(*found_closed.program);
+        if (found_closed.times < 4 && !has_ended) return true;
         threads.erase(thread);
         return false;
     });

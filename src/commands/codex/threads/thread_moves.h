@@ -84,7 +84,8 @@ Moved move_threads(const Path& codex_home, const Path& database, std::vector<Mov
 
 // Returns whether Codex has this thread open. Once this function has found a thread open, it
 // returns true until it has found the thread closed four times, at intervals of at least a second,
-// because Codex also closes a thread for a moment while the user edits a message.
+// because Codex also closes a thread for a moment while the user edits a message. If the program
+// that had the thread open has ended, the thread counts as closed at once.
 bool is_open(const Path& codex_home, const std::string& thread_id);
 // Returns whether Codex has at least one thread open, in the same sense.
 bool any_is_open(const Path& codex_home);
