@@ -5,9 +5,11 @@ import contextlib
 import json
 import os
 import re
+import shlex
 import sqlite3
 import subprocess
 import unittest
+from unittest import mock
 
 from codex import AppServer, program, run_codex
 from service import ServiceTest
@@ -431,6 +433,32 @@ class CodexSessions(ServiceTest):
             self.assertIn("[model_providers.custom]", self.config())
         self.eventually(lambda: "[model_providers.custom]" not in self.config())
         self.check_can_continue(thread)
+
+    def test_codex_returns_to_a_provider_that_is_defined_for_all_users(self):
+        self.use_provider("a-company-of-its-own")
+        own, provider = self.config().split("[", 1)
+        self.write(".codex/config.toml", own)
+        self.write("etc/codex/config.toml", f'[{provider}\nhttp_headers = {{ company = "ours" }}')
+        # Korvel and Codex see the folder "etc" as a part of /etc.
+        self.launch_prefix = ("unshare", "--map-root-user", "--mount", "sh", "-c", 'mount -t overlay -o '
+                              f'"lowerdir={self.home}/etc:/etc" overlay /etc && exec "$0" "$@"')
+        in_etc = self.program("codex-in-etc", f'exec {shlex.join([*self.launch_prefix, program()])} "$@"')
+        with mock.patch("codex.program", lambda: in_etc):
+            self.connect_codex()
+            with AppServer(self.environment) as codex:
+                thread = codex.talk(self.work, "say: 3")
+                self.korvel.call("clear_relay_config", providerId="custom")
+                self.stop_korvel()
+            self.service.clear_requests()
+            # Codex continues the thread with the alias at first, and with the user's provider once the thread has moved.
+            self.check_can_continue(thread)
+            self.korvel.call("read_relay_status")
+            self.eventually(lambda: "[model_providers.custom]" not in self.config())
+            self.assertEqual(self.providers(thread), ["a-company-of-its-own gpt-5.5"])
+            self.check_can_continue(thread)
+            self.talk("hello")
+        companies = {request.headers.get("company") for request in self.service.requests("/v1/responses")}
+        self.assertEqual(companies, {"ours"})
 
     def test_threads_keep_their_provider_when_codex_rebuilds_its_database(self):
         self.use_provider("old")

@@ -24,6 +24,9 @@ Path user_skills_root();
 // Returns the path of Codex's current state database. Codex leaves older databases beside it.
 Path state_db_path(const Path& codex_home);
 
+// The folder with Codex's configuration for all users of this computer.
+constexpr auto shared_config_folder = "/etc/codex";
+
 // The name of a folder in Codex home. For each thread that Codex has open, it locks the file
 // "<id>.lock" in this folder.
 constexpr auto thread_locks = "thread-writer-locks";

@@ -1,7 +1,7 @@
 #include "commands/codex/configuration/auth.h"
 
 #include "base/files.h"
-#include "base/toml/document.h"
+#include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/home.h"
 
 namespace desktop_lib::commands::codex {
@@ -55,11 +55,8 @@ void remove_empty(const Path& path) {
 }
 
 bool requires_chatgpt(const Path& config) {
-    try {
-        return toml::parse(files::read(config)).root()["forced_login_method"].string() == "chatgpt";
-    } catch (const Failure&) {
-        return false;
-    }
+    const auto settings = codex_config::read_or_empty(config);
+    return settings.root()["forced_login_method"].string() == "chatgpt";
 }
 
 // Replaces the content of "auth.json" with what `change` returns, or keeps it if that is nothing.
@@ -92,7 +89,7 @@ void edit_auth(
 bool allows_api_key() try {
     // The setting may also be in a profile, such as "work.config.toml", or in the configuration for
     // all users of this computer.
-    for (const auto& folder : {codex_dir(), Path("/etc/codex")}) {
+    for (const auto& folder : {codex_dir(), Path(shared_config_folder)}) {
         for (const auto& file : files::entries_or_none(folder)) {
             const bool is_config = file.filename().native().ends_with("config.toml");
             if (is_config && requires_chatgpt(file)) return false;

@@ -51,6 +51,18 @@ std::optional<std::string> read_config(const codex::Path& path) {
     return text;
 }
 
+// Copies the settings that `to` doesn't have, also within tables.
+void add_missing(toml::Item& to, const toml::Item& from) {
+    for (const auto& setting : from.items()) {
+        auto& present = to[setting.key()];
+        if (!present.exists()) {
+            to.set(setting.key(), setting);
+        } else if (present.is_table_or_inline() && setting.is_table_or_inline()) {
+            add_missing(present, setting);
+        }
+    }
+}
+
 }  // namespace
 
 std::optional<toml::Document> read() {
@@ -58,10 +70,26 @@ std::optional<toml::Document> read() {
     return text ? std::optional(toml::parse(*text)) : std::nullopt;
 }
 
-bool has_provider(const toml::Document& config, const std::string& id) {
+toml::Document read_or_empty(const codex::Path& file) {
+    try {
+        return toml::parse(read_config(file).value_or(""));
+    } catch (const Failure&) {
+        return {};
+    }
+}
+
+toml::Document effective(const toml::Document& config) {
+    const codex::Path folder = codex::shared_config_folder;
+    auto settings = read_or_empty(folder / "managed_config.toml");
+    add_missing(settings.root(), config.root());
+    add_missing(settings.root(), read_or_empty(folder / "config.toml").root());
+    return settings;
+}
+
+bool has_provider(const toml::Document& settings, const std::string& id) {
     constexpr std::string_view built_in[] = {"openai", "ollama", "lmstudio", "amazon-bedrock"};
     return std::ranges::find(built_in, id) != std::end(built_in) ||
-           config.root()["model_providers"][id].exists();
+           settings.root()["model_providers"][id].exists();
 }
 
 void remove_provider(toml::Item& root, std::string_view id) {

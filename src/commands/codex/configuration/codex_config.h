@@ -64,9 +64,18 @@ struct Session {
 // Returns Codex's "config.toml", or nothing if it doesn't exist. Throws if it can't be read or
 // isn't valid TOML. Needs no lock, because every program replaces the file as a whole.
 std::optional<toml::Document> read();
+// Returns one of Codex's other configuration files, or an empty document if it is missing, can't be
+// read or isn't valid TOML.
+toml::Document read_or_empty(const codex::Path& file);
 
-// Returns whether Codex has a provider with this id, either built in or in its configuration.
-bool has_provider(const toml::Document& config, const std::string& id);
+// Returns all settings that Codex uses: those of `config`, which is the user's "config.toml", and
+// those that an administrator has made for all users of this computer. "managed_config.toml" wins
+// over `config`, and `config` over the administrator's "config.toml".
+toml::Document effective(const toml::Document& config = read().value_or(toml::Document()));
+
+// Returns whether Codex has a provider with this id, either built in or in its `effective`
+// settings.
+bool has_provider(const toml::Document& settings, const std::string& id);
 // Removes the provider's table. Also removes the table `model_providers` if it is empty then.
 void remove_provider(toml::Item& root, std::string_view id);
 

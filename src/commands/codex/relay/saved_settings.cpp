@@ -46,7 +46,8 @@ SavedSettings read_saved_settings() {
 // provider or a file that doesn't exist.
 bool target_exists(const toml::Item& setting, const toml::Document& config) {
     const auto text = setting.string().value_or("");
-    if (setting.key() == "model_provider") return codex_config::has_provider(config, text);
+    if (setting.key() == "model_provider")
+        return codex_config::has_provider(codex_config::effective(config), text);
     if (setting.key() == "model_catalog_json") {
         return files::is_file(text) && !codex_merge::is_our_model_catalog(text);
     }

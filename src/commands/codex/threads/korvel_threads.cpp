@@ -296,7 +296,7 @@ bool settle_with_service_on(const Path& codex_home, const Path& database, const 
 }
 
 bool settle_with_service_off(const Path& codex_home, const Path& database, const Memory& memory) {
-    const auto config = codex_config::read().value_or(toml::Document());
+    const auto config = codex_config::effective();
     const bool is_users = user_has_custom_provider(config);
     // As long as Codex has a thread open, it may undo the thread's move, by writing Korvel's
     // provider and model into its database again. Only another call can then repeat the move. So
@@ -524,9 +524,9 @@ std::uint64_t count_unlisted_threads() {
     try {
         const auto codex_home = codex::codex_dir();
         const auto database = thread_database(codex_home);
-        const auto config = codex_config::read();
-        if (!database || !config || !has_alias(*config)) return 0;
-        auto moves = moves_to_user(codex_home, *database, *config, read_memory(codex_home));
+        const auto config = codex_config::effective();
+        if (!database || !has_alias(config)) return 0;
+        auto moves = moves_to_user(codex_home, *database, config, read_memory(codex_home));
         const auto waiting = remove_impossible(codex_home, moves);
         return waiting + moves.size();
     } catch (const Failure&) {

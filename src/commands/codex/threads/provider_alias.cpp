@@ -53,13 +53,15 @@ bool has_alias(const toml::Document& config) {
 }
 
 bool add_alias(toml::Document& config) {
-    auto& root = config.root();
-    auto& providers = root.ensure_parent("model_providers");
-    if (!providers.is_table() || providers[korvel_provider].exists()) return false;
+    auto& providers = config.root().ensure_parent("model_providers");
+    const auto settings = codex_config::effective(config);
+    const auto& root = settings.root();
+    const auto& existing = root["model_providers"];
+    if (!providers.is_table() || existing[korvel_provider].exists()) return false;
     // Don't add an alias if Codex uses a built-in provider, such as "ollama". Its settings can't be
     // copied, and without them, the alias would send requests for "ollama" to OpenAI.
     const auto active = root["model_provider"].string().value_or("openai");
-    if (active != "openai" && !providers[active].exists()) return false;
+    if (active != "openai" && !existing[active].exists()) return false;
     copy_active_provider(providers.ensure_table(korvel_provider), root);
     return true;
 }

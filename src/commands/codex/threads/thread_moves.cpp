@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "base/times.h"
 #include "commands/codex/catalog/zelvo_models.h"
+#include "commands/codex/configuration/codex_config.h"
 #include "commands/codex/rollout/rollout_file.h"
 #include "commands/codex/tool/program.h"
 
@@ -82,7 +83,7 @@ Models current_models(const Path& codex_home) {
     std::string config;
     try {
         options = zelvo_models::model_options(codex::resolve_catalog_source_bin(), codex_home);
-        config = files::read_if_exists(codex_home / "config.toml").value_or("");
+        config = codex_config::effective().text();
     } catch (const Failure&) {
         // Go on with what could be read. Without Codex's list of models, all threads keep their
         // models. Without Codex's configuration, use the default model where a thread needs another
