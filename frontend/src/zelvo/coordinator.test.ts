@@ -318,34 +318,40 @@ test("a thread that Codex hasn't saved is begun anew, a deleted or damaged one i
   refuse = (method) => (method === "thread/resume" ? refusal : null);
   store.codexThreads.set("t1", "codex-0");
   await coordinator.submit(turn("a", "t1"));
-  (await working(1)).finish();
+  const first = await working(1);
+  // If the disk is full, Codex answers, but saves only an empty file, or no file at all.
+  first.tell("warning", { message: "Failed to save the conversation transcript; Codex will retry." });
+  first.finish();
   await reaches("a", "succeeded");
   expect(store.codexThreads.get("t1")).toBe("codex-1");
-  // If the disk is full, Codex answers, but saves only an empty file.
-  refusal = "rollout at /sessions/rollout-2026-codex-1.jsonl is empty";
   await coordinator.submit(turn("b", "t1"));
   (await working(2)).finish();
   await reaches("b", "succeeded");
-  refusal = "rollout at /sessions/rollout-2026-codex-1_part.jsonl is empty";
+  refusal = "rollout at /sessions/rollout-2026-codex-2.jsonl is empty";
   await coordinator.submit(turn("c", "t1"));
-  await reaches("c", "failed");
-  refusal = "no rollout found for thread id codex-1";
+  (await working(3)).finish();
+  await reaches("c", "succeeded");
+  refusal = "rollout at /sessions/rollout-2026-codex-3_part.jsonl is empty";
   await coordinator.submit(turn("d", "t1"));
   await reaches("d", "failed");
+  refusal = "no rollout found for thread id codex-3";
+  await coordinator.submit(turn("e", "t1"));
+  await reaches("e", "failed");
 });
 
-test.each([null, "rollout at /sessions/rollout-2026-codex-1.jsonl is empty"])(
-  "a thread that may not be free is looked at before its message runs: %s",
-  async (refusal) => {
-    refuse = (method) => (method === "thread/resume" ? refusal : null);
-    store.owners.set("t1", { threadId: "t1", owner: "unknown", generation: 3, reasonCode: "x" });
-    store.codexThreads.set("t1", "codex-1");
-    await coordinator.submit(turn("a", "t1"));
-    (await working(1)).finish();
-    await reaches("a", "succeeded");
-    expect(runners).toHaveLength(2);
-  },
-);
+test.each([
+  null,
+  "rollout at /sessions/rollout-2026-codex-1.jsonl is empty",
+  "no rollout found for thread id codex-1",
+])("a thread that may not be free is looked at before its message runs: %s", async (refusal) => {
+  refuse = (method) => (method === "thread/resume" ? refusal : null);
+  store.owners.set("t1", { threadId: "t1", owner: "unknown", generation: 3, reasonCode: "x" });
+  store.codexThreads.set("t1", "codex-1");
+  await coordinator.submit(turn("a", "t1"));
+  (await working(1)).finish();
+  await reaches("a", "succeeded");
+  expect(runners).toHaveLength(2);
+});
 
 test.each([
   [16, 6],

@@ -44,6 +44,9 @@ export const isWriterConflict = (error: unknown) => /active writer/i.test(String
  */
 export const isEmptyThread = (error: unknown) => /rollout-[^/_]*\.jsonl is empty/.test(String(error));
 
+/** Returns whether Codex can't find a thread: the user has deleted it, or Codex could never save it. */
+export const isMissingThread = (error: unknown) => /no rollout found/i.test(String(error));
+
 async function probe(
   codexThreadId: string,
   cwd: string,
@@ -59,7 +62,7 @@ async function probe(
       found = free;
     } catch (error) {
       if (isWriterConflict(error)) found = ["local_external", "local_writer_active"];
-      else if (isEmptyThread(error)) found = free;
+      else if (isEmptyThread(error) || isMissingThread(error)) found = free;
     }
     await runner.stop();
   } catch {

@@ -1,4 +1,5 @@
 import { reportFrom } from "../account/reporter";
+import { membersOf } from "../json";
 import { call } from "../native";
 import type { DispatchableOperation } from "../native/contract";
 import { closeText } from "./appServer/client";
@@ -6,7 +7,7 @@ import type { ApprovalRequest } from "./appServer/requests";
 import { CodexTurn, NeverBegun, type TurnResult } from "./appServer/turn";
 import { publish } from "./changes";
 import { outcomeOf } from "./outcomes";
-import { isEmptyThread, isWriterConflict } from "./ownership";
+import { isEmptyThread, isMissingThread, isWriterConflict } from "./ownership";
 import type { Runner, StartRunner } from "./runner";
 import { changeOperationState, changeThreadOwner, publishApproval } from "./store";
 import { Timeline } from "./timeline";
@@ -28,7 +29,9 @@ class OwnerUnavailable extends Error {
   }
 }
 
-const isMissing = (error: unknown) => error instanceof Error && /no rollout found/i.test(error.message);
+/** Returns whether Codex warns that it couldn't save a thread. */
+const isSavingFailure = (notice: unknown) =>
+  /^Failed to save the conversation/.test(String(membersOf(notice).message));
 
 /**
  * Returns whether a change to the database has failed because the disk or the user's quota is full. SQLite calls
@@ -172,7 +175,10 @@ export class Run {
       try {
         return await this.runTurn(runner);
       } catch (error) {
-        if (!this.submitted && (isEmptyThread(error) || (isMissing(error) && !(await this.wasAnswered())))) {
+        if (
+          !this.submitted &&
+          (isEmptyThread(error) || (isMissingThread(error) && !(await this.wasSaved())))
+        ) {
           this.codexThreadId = null;
           continue;
         }
@@ -230,16 +236,21 @@ export class Run {
   }
 
   /**
-   * Returns whether Codex has ever completed a turn in this thread. Called if Codex can't find the thread.
-   * If Codex has completed a turn, the user must have deleted the thread. If not, Codex may never have saved
-   * the thread, so a new one can replace it.
+   * Returns whether Codex has ever saved this thread. Called if Codex can't find the thread. If Codex has saved
+   * it, the user must have deleted it. If not, a new thread can replace it.
    */
-  private async wasAnswered(): Promise<boolean> {
+  private async wasSaved(): Promise<boolean> {
     const { threadId } = this.operation;
+    let turnIsSaved = true;
     for (let afterSeq = 0; ;) {
       const input = { threadId, epoch: null, afterSeq, limit: 500, maxBytes: null };
       const { events, endSeq, hasNewer } = await call("zelvo_timeline_page", { input, projects: [] });
-      if (events.some(({ kind }) => kind === "operation.succeeded")) return true;
+      for (const { kind, payload } of events) {
+        if (kind === "operation.running") turnIsSaved = true;
+        // While the disk is full, Codex completes turns that it can't save.
+        if (kind === "codex.notice" && isSavingFailure(payload)) turnIsSaved = false;
+        if (kind === "operation.succeeded" && turnIsSaved) return true;
+      }
       if (!hasNewer || !events.length) return false;
       afterSeq = endSeq;
     }
