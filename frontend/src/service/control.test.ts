@@ -4,7 +4,8 @@ import { refusal } from "../../test/fakeService";
 import { fillSamples, user } from "../../test/samples";
 import { bridge, service } from "../../test/setup";
 import { codexRestart } from "../codex/restart";
-import { chooseRelayService } from "../relays/choice";
+import { chooseRelayService, setInjections, setRelayMode } from "../relays/choice";
+import { noInjection } from "../relays/injection";
 import { session, workspaceId } from "../session/session";
 import { signIn } from "../signin/lifecycle";
 import { relays } from "../views/customrelay/samples";
@@ -123,6 +124,22 @@ test("without a network, the user's own model service answers Codex; Korvel's is
   await korvelService.lookAtHealth();
   expect(codex.proxy).toBe(proxy);
   expect(codex.proxy).toMatchObject({ upstream: { apiKey: "qoz-key" }, override: { label: "实验室" } });
+});
+
+test("without a network at the start, Codex doesn't wait for Korvel's service if that refuses later", async () => {
+  setRelayMode("inject");
+  setInjections({ lab: { ...noInjection, enabled: true } });
+  await korvelService.start();
+  codex.proxy = null;
+  korvelService.reset();
+  goOffline();
+  await korvelService.startAtFirst();
+  expect(state().phase).toBe("active");
+
+  bridge.answer("desktop_route_fetch", service.handle);
+  service.answer("GET /api/relay/config", refusal(402, "no_plan", "订阅已结束"));
+  await korvelService.lookAtHealth();
+  expect([state().failure?.text, codex.requestsGoTo]).toEqual(["订阅已结束", "elsewhere"]);
 });
 
 /**

@@ -9,10 +9,11 @@ import { t } from "../i18n";
 import { call } from "../native";
 import type { ProxyUpstreamConfig, RelayConfig, RelayStatus } from "../native/contract";
 import { Problem, textOf } from "../problem";
+import { chosenRelayService } from "../relays/choice";
 import { deviceId } from "../session/device";
 import { Cancelled, serviceGate, type Transition, type WritePermit } from "../session/gate";
 import { tell } from "../ui/questions";
-import { pause, succeeds } from "../waiting";
+import { pause } from "../waiting";
 import { nextChange, Watched } from "../watched";
 import { noticeOlderSetup } from "./migration";
 import * as rules from "./rules";
@@ -185,7 +186,15 @@ class ServiceControl {
     const proxy = await call("codex_proxy_status");
     if (rules.isHealthy(proxy, this.generation)) return;
     const lacksKorvel = proxy.running && proxy.generation === this.generation;
-    if (lacksKorvel && !(await succeeds(this.serviceConfig()))) return;
+    try {
+      if (lacksKorvel) await this.serviceConfig();
+    } catch (error) {
+      // If Korvel's server refuses, Codex would wait for it forever. So start the service again: that fails, shows
+      // the reason and restores Codex's own settings. If a relay service answers all requests, nothing waits.
+      const waitsInVain = !passesByItself(error) && !chosenRelayService();
+      if (waitsInVain && permit.isValid()) await this.start();
+      return;
+    }
     await this.connect(permit);
     void this.followWorkspace();
   }
