@@ -329,12 +329,14 @@ class CodexSessions(ServiceTest):
         self.assertEqual(answer.returncode, 0, answer.stdout)
 
     def test_adopted_threads_return_to_their_former_providers_even_after_an_update(self):
-        threads, providers = [], ""
-        for name in "one", "two":
-            self.use_provider(name)
+        threads, providers = [], []
+        for name, model in ("one", "gpt-5.5"), ("two", "gpt-5.5"), ("corp", "m-1"):
+            self.use_provider(name, model)
             threads += self.talk("say: 3")
-            providers += "[" + self.config().partition("[")[2]
-        self.write(".codex/config.toml", f'model_provider = "one"\n{providers}')
+            providers.append("[" + self.config().partition("[")[2])
+        # Codex knows the third provider only if the user starts it with "--profile work".
+        self.write(".codex/work.config.toml", providers.pop())
+        self.write(".codex/config.toml", 'model_provider = "one"\n' + "".join(providers))
         self.switch_service_on()
         self.korvel.call("adopt_codex_legacy_threads")
         # Keep only "threads" in this file, because an earlier version of Korvel stored nothing else there.
@@ -342,7 +344,7 @@ class CodexSessions(ServiceTest):
         memory.write_text(json.dumps({"threads": json.loads(memory.read_text())["threads"]}))
         self.switch_service_on()
         self.korvel.call("clear_relay_config", providerId="custom")
-        self.assertEqual(self.providers(*threads), ["one gpt-5.5", "two gpt-5.5"])
+        self.assertEqual(self.providers(*threads), ["one gpt-5.5", "two gpt-5.5", "corp m-1"])
 
     def compress(self):
         """Lets Codex compress its rollout files, as it does with old ones."""

@@ -141,6 +141,24 @@ ThreadPast past_of(const Memory& memory, const Thread& thread) {
     return found == memory.threads.end() ? ThreadPast() : found->second;
 }
 
+// Returns Codex's settings, together with the providers of the user's profiles. Each profile is a
+// file such as "work.config.toml", which Codex reads only if the user starts it with this profile.
+toml::Document settings_with_profiles(const Path& codex_home) {
+    auto settings = codex_config::effective();
+    auto& providers = settings.root().ensure_parent("model_providers");
+    if (!providers.is_table_or_inline()) return settings;
+    for (const auto& file : files::entries_or_none(codex_home)) {
+        if (!file.filename().native().ends_with(".config.toml")) continue;
+        const auto profile = codex_config::read_or_empty(file);
+        for (const auto& provider : profile.root()["model_providers"].items()) {
+            // Leave out "custom", because Korvel's provider has the same name.
+            if (provider.key() != korvel_provider && !providers[provider.key()].exists())
+                providers.set(provider.key(), provider);
+        }
+    }
+    return settings;
+}
+
 // Returns whether "custom" is a provider of the user's own.
 bool user_has_custom_provider(const toml::Document& config) {
     return config.root()["model_providers"][korvel_provider].exists() && !has_alias(config);
@@ -296,7 +314,7 @@ bool settle_with_service_on(const Path& codex_home, const Path& database, const 
 }
 
 bool settle_with_service_off(const Path& codex_home, const Path& database, const Memory& memory) {
-    const auto config = codex_config::effective();
+    const auto config = settings_with_profiles(codex_home);
     const bool is_users = user_has_custom_provider(config);
     // As long as Codex has a thread open, it may undo the thread's move, by writing Korvel's
     // provider and model into its database again. Only another call can then repeat the move. So
@@ -524,7 +542,7 @@ std::uint64_t count_unlisted_threads() {
     try {
         const auto codex_home = codex::codex_dir();
         const auto database = thread_database(codex_home);
-        const auto config = codex_config::effective();
+        const auto config = settings_with_profiles(codex_home);
         if (!database || !has_alias(config)) return 0;
         auto moves = moves_to_user(codex_home, *database, config, read_memory(codex_home));
         const auto waiting = remove_impossible(codex_home, moves);
