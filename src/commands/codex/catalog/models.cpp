@@ -58,6 +58,12 @@ std::optional<Range> window_range(const json::Value& entry) {
 
 }  // namespace
 
+std::optional<RelayModel> decode_slug(std::string_view slug) {
+    const auto dashes = slug.find("--");
+    if (dashes == slug.npos || dashes == 0 || dashes + 2 == slug.size()) return std::nullopt;
+    return RelayModel{slug.substr(0, dashes), slug.substr(dashes + 2)};
+}
+
 std::string slug_of(const json::Value& entry) {
     const auto* slug = entry["slug"].string();
     return slug ? *slug : "";

@@ -89,6 +89,13 @@ class Models {
     std::size_t injected_ = 0;
 };
 
+// Splits the slug of a relay service's model, "<relay key>--<model>". Returns nothing for other
+// slugs.
+struct RelayModel {
+    std::string_view relay_key, model;
+};
+std::optional<RelayModel> decode_slug(std::string_view slug);
+
 std::string slug_of(const json::Value& entry);
 // Returns a model that is built into this program, with instructions that suit any model.
 json::Object embedded_model(std::string_view file);

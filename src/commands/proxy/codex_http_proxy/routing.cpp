@@ -2,6 +2,7 @@
 
 #include "base/crypto.h"
 #include "base/text.h"
+#include "commands/codex/catalog/models.h"
 #include "commands/codex/rollout/lifecycle.h"
 #include "commands/proxy/codex_http_proxy/paths.h"
 #include "commands/proxy/codex_http_proxy/request.h"
@@ -98,7 +99,7 @@ namespace {
 void remember_route(SessionRoutes& sessions, const IncomingRequest& request, bool matched) {
     const bool is_turn = request.turn.request_kind == "turn";
     SessionRoutes::RouteKey route;
-    if (matched) route = routed_model(*request.model)->route_key;
+    if (matched) route = codex_catalog::decode_slug(*request.model)->relay_key;
 
     const auto turn = key_of("turn", request.turn.turn_id.value_or(""));
     if (turn && (matched || is_turn)) sessions.remember(*turn, route);
@@ -136,8 +137,9 @@ RouteDecision resolve_route(ProxyShared& proxy, const IncomingRequest& request,
                             const std::optional<CatalogMatch>& match) {
     if (!is_codex_model_path(request.path)) return {};
     return proxy.catalog_routes.with([&](const auto& routes) -> RouteDecision {
-        const auto named = request.model ? routed_model(*request.model) : std::nullopt;
-        if (named && !find_route(routes, named->route_key)) {
+        const auto named =
+            request.model ? codex_catalog::decode_slug(*request.model) : std::nullopt;
+        if (named && !find_route(routes, named->relay_key)) {
             return {RouteDecision::Kind::unavailable, {}, "该模型的供应商已移除，请重新选择模型。"};
         }
         return proxy.session_routes.with([&](SessionRoutes& sessions) -> RouteDecision {

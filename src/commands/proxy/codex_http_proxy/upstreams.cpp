@@ -1,17 +1,12 @@
 #include "commands/proxy/codex_http_proxy/upstreams.h"
 
 #include "base/text.h"
+#include "commands/codex/catalog/models.h"
 #include "commands/codex/relay/relay.h"
 #include "commands/proxy/codex_http_proxy/server.h"
 #include "commands/proxy/codex_http_proxy/shared.h"
 
 namespace desktop_lib::commands::codex_http_proxy {
-
-std::optional<RoutedModel> routed_model(std::string_view name) {
-    const auto dashes = name.find("--");
-    if (dashes == name.npos || dashes == 0 || dashes + 2 == name.size()) return std::nullopt;
-    return RoutedModel{name.substr(0, dashes), name.substr(dashes + 2)};
-}
 
 const CatalogRoute* find_route(const std::vector<CatalogRoute>& routes, std::string_view key) {
     const auto route = std::ranges::find(routes, key, &CatalogRoute::relay_key);
@@ -21,9 +16,9 @@ const CatalogRoute* find_route(const std::vector<CatalogRoute>& routes, std::str
 std::optional<CatalogMatch> resolve_catalog_route(const std::vector<CatalogRoute>& routes,
                                                   const std::optional<std::string>& model) {
     if (!model) return std::nullopt;
-    const auto parts = routed_model(*model);
+    const auto parts = codex_catalog::decode_slug(*model);
     if (!parts) return std::nullopt;
-    const auto* route = find_route(routes, parts->route_key);
+    const auto* route = find_route(routes, parts->relay_key);
     if (!route) return std::nullopt;
     return CatalogMatch{route->upstream, std::string(parts->model)};
 }

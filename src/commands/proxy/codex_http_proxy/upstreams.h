@@ -42,12 +42,6 @@ struct CatalogRoute {
     };
 };
 
-// Splits the name of a model "<route key>--<model>". Returns nothing for other names.
-struct RoutedModel {
-    std::string_view route_key, model;
-};
-std::optional<RoutedModel> routed_model(std::string_view name);
-
 // Returns null if there is no such route.
 const CatalogRoute* find_route(const std::vector<CatalogRoute>& routes, std::string_view key);
 
