@@ -1,5 +1,6 @@
 import json
 import pathlib
+import re
 import unittest
 
 from codex import program, run_codex
@@ -56,6 +57,16 @@ class CodexCatalog(ServiceTest):
 
         answer = run_codex(self.environment, "exec", "--skip-git-repo-check", "-m", "mine--other-9", "hello")
         self.assertIn("You said: hello", answer.stdout, answer.stderr)
+        # Codex gets another model if the menu loses the one that the user has chosen.
+        for chosen, specs, expected in [
+            ("mine--gpt-5.5", [SPEC | {"customModels": ["other-9"]}], "gpt-5.5"),
+            ("mine--typed", [SPEC], "mine--typed"),  # The proxy accepts all models of a service in the menu.
+            ("mine--other-9", [], "gpt-5.5"),
+            ("mine--other-9", [], "gpt-5.5"),  # Chosen in a Codex that still shows the previous menu.
+        ]:
+            self.write(self.config, re.sub('^model = .*', f'model = "{chosen}"', self.config.read_text(), flags=re.M))
+            self.apply(specs)
+            self.assertIn(f'\nmodel = "{expected}"\n', self.config.read_text())
         self.korvel.call("clear_codex_model_catalog")
         self.assertNotIn("model_catalog_json", self.config.read_text())
         self.assertNotIn("brand-new", self.models())

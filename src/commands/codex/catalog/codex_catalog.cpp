@@ -19,7 +19,7 @@ using std::filesystem::path;
 
 namespace {
 
-constexpr auto pointer_key = "model_catalog_json";
+constexpr auto pointer_key = "model_catalog_json", effort_key = "model_reasoning_effort";
 
 // Identifies the Codex program that returned the models for Korvel's list. If that program has
 // changed since, the list is outdated.
@@ -71,8 +71,8 @@ bool is_ours(const std::optional<std::string>& pointer) {
     return pointer && codex_merge::is_our_model_catalog(*pointer);
 }
 
-void edit_pointer(const std::function<void(codex_config::Session&)>& change, bool create) {
-    codex_config::edit({.scope = codex_config::Removals{.top_keys = {pointer_key}},
+void edit_config(const std::function<void(codex_config::Session&)>& change, bool create) {
+    codex_config::edit({.scope = codex_config::Removals{.top_keys = {pointer_key, effort_key}},
                         .who = "desktop",
                         .create_home = create,
                         .skip_if_missing = !create},
@@ -136,7 +136,26 @@ Models build(App& app, const Source& source, const std::vector<CatalogInjectionS
     return models;
 }
 
-void write(const std::string& text, const CatalogMeta& meta) {
+// Makes Codex use Korvel's list of models. If the user has chosen a model that the menu has lost,
+// replaces it with the first one of the menu. `before` is the previous menu.
+void use_catalog(const Models& models, const std::vector<std::string>& before) {
+    const auto pointer = paths::text_of(std::filesystem::absolute(codex::model_catalog_path()));
+    edit_config(
+        [&](codex_config::Session& session) {
+            auto& root = session.document.root();
+            const bool is_lost = models.has_lost(root["model"].string().value_or(""), before);
+            if (root[pointer_key].string() == pointer && !is_lost) return session.mark_unchanged();
+            root.set(pointer_key, pointer);
+            if (!is_lost) return;
+            root.set("model", models.wanted().front());
+            // Codex sets this effort if the user chooses a model that has no efforts.
+            if (root[effort_key].string() == "none") root.remove(effort_key);
+        },
+        true);
+}
+
+void write(const std::string& text, const CatalogMeta& meta, const Models& models,
+           const std::vector<std::string>& before) {
     const auto catalog = codex::model_catalog_path();
     try {
         files::make_folders(catalog.parent_path());
@@ -144,14 +163,7 @@ void write(const std::string& text, const CatalogMeta& meta) {
     } catch (const Failure& failure) {
         throw Failure(fmt::format("写入模型目录失败: {}", failure.message()));
     }
-    const auto pointer = paths::text_of(std::filesystem::absolute(catalog));
-    edit_pointer(
-        [&](codex_config::Session& session) {
-            auto& root = session.document.root();
-            if (root[pointer_key].string() == pointer) return session.mark_unchanged();
-            root.set(pointer_key, pointer);
-        },
-        true);
+    use_catalog(models, before);
     try {
         files::write_atomic(meta_path(), json::to_text(meta));
     } catch (const Failure& failure) {
@@ -197,7 +209,7 @@ RefreshStatus refresh_status() {
 // Makes Codex show its own models again.
 void clear_codex_model_catalog() {
     if (!files::is_folder(codex::codex_dir())) return;  // Codex has never run.
-    edit_pointer(
+    edit_config(
         [](codex_config::Session& session) {
             auto& root = session.document.root();
             if (!is_ours(root[pointer_key].string())) return session.mark_unchanged();
@@ -241,7 +253,11 @@ AppliedCatalog apply_codex_model_catalog(
         .running_app_servers = codex_app::app_servers(),
     };
     const bool named = read_pointer() == paths::text_of(std::filesystem::absolute(catalog));
-    if (named && read_meta() == meta && holds(catalog, text)) return result;
+    if (named && read_meta() == meta && holds(catalog, text)) {
+        // The user may have chosen a lost model in a Codex that still shows an earlier menu.
+        use_catalog(models, models.wanted());
+        return result;
+    }
 
     if (source.executable) {
         try {
@@ -259,7 +275,7 @@ AppliedCatalog apply_codex_model_catalog(
         }
     }
     const auto before = listed_before(source);
-    write(text, meta);
+    write(text, meta, models, before);
     menu_has_changed().notify();
     for (const auto& slug : listed(models.entries())) {
         if (std::ranges::find(before, slug) == before.end()) result.added_models.push_back(slug);

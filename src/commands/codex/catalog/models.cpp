@@ -223,6 +223,16 @@ void Models::set_windows(const std::map<std::string, std::uint64_t>& windows) {
     }
 }
 
+bool Models::has_lost(const std::string& model, const std::vector<std::string>& before) const {
+    const auto parts = decode_slug(model);
+    if (!parts || wanted_.empty() || has(wanted_, model)) return false;
+    const auto is_of_same_service = [&](const std::string& slug) {
+        const auto other = decode_slug(slug);
+        return other && other->relay_key == parts->relay_key;
+    };
+    return has(before, model) || std::ranges::none_of(wanted_, is_of_same_service);
+}
+
 std::vector<ModelWindow> Models::windows() const {
     std::vector<ModelWindow> windows;
     for (const auto& entry : entries_) {

@@ -70,6 +70,11 @@ class Models {
     // The slugs of all models that `show_only` and `inject` were called for.
     const std::vector<std::string>& wanted() const { return wanted_; }
     std::size_t injected() const { return injected_; }
+    // Returns whether Codex must stop using this model of a relay service, because the menu has
+    // lost it. `before` is the previous menu. If that didn't have the model either, the user has
+    // typed its name. Then the proxy accepts it as long as the menu has other models of the same
+    // service.
+    bool has_lost(const std::string& model, const std::vector<std::string>& before) const;
 
     // Returns the context windows of the models in the menu. Leaves out models without this
     // information.
