@@ -83,40 +83,49 @@ test("without a network, Codex waits where its configuration leads to Korvel alr
   expect(bridge.callsOf("clear_relay_config")).toHaveLength(2);
 });
 
-test("a server error during the start passes: Codex waits, and Korvel tries again", async () => {
-  Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
-  let hasError = true;
+/** Makes Korvel's server answer with this error when the page asks for the service's address and key. */
+const answerWithError = (status: number) =>
   bridge.answer("desktop_route_fetch", (request) =>
-    hasError && request.url.includes("/api/relay/config")
-      ? { status: 502, headers: {}, body: "<h1>Bad gateway</h1>" }
+    request.url.includes("/api/relay/config")
+      ? { status, headers: {}, body: "<h1>Error</h1>" }
       : service.handle(request),
   );
+
+test.each([
+  [502, "服务暂时不可用，请稍后再试"],
+  [429, "出了点问题,请稍后再试"],
+])("error %d during the start passes: Codex waits, and Korvel tries again", async (status, text) => {
+  Object.assign(codex, { owner: "desktop", baseUrl: "http://127.0.0.1:43127/v1" });
+  answerWithError(status);
   await korvelService.startAtFirst();
   expect(summaryOf(state())).toMatchObject({
-    text: "配置失败:服务暂时不可用，请稍后再试",
+    text: `配置失败:${text}`,
     note: expect.stringContaining("恢复后，Codex 会自动继续工作。"),
   });
   expect(bridge.callsOf("clear_relay_config")).toEqual([]);
 
-  hasError = false;
+  bridge.answer("desktop_route_fetch", service.handle);
   await korvelService.repeatFailedStart();
   expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
 });
 
-test("without a network, the user's own model service answers Codex; Korvel's is added later", async () => {
+test.each([
+  ["without a network", goOffline],
+  ["if Korvel's server refuses", () => answerWithError(402)],
+])("%s, the user's own model service answers Codex; Korvel's is added later", async (_, fail) => {
   await korvelService.start();
   expect(JSON.stringify(localStorage)).not.toContain("qoz-key");
-  // Korvel is started again, without a network.
+  // Korvel is started again.
   codex.proxy = null;
   korvelService.reset();
   chooseRelayService({ id: relays[0]!.id, label: "实验室" });
-  goOffline();
+  fail();
   await korvelService.startAtFirst();
   expect([state().phase, codex.requestsGoTo]).toEqual(["active", "korvel"]);
   const { proxy } = codex;
   expect(codex.proxy).toMatchObject({ upstream: null, override: { label: "实验室" } });
 
-  // Looking again and again changes nothing until there is a network.
+  // Looking again and again changes nothing until Korvel's server answers.
   bridge.calls.length = 0;
   await korvelService.lookAtHealth();
   expect(bridge.callsOf("apply_relay_config")).toEqual([]);

@@ -189,10 +189,8 @@ class ServiceControl {
     try {
       if (lacksKorvel) await this.serviceConfig();
     } catch (error) {
-      // If Korvel's server refuses, Codex would wait for it forever. So start the service again: that fails, shows
-      // the reason and restores Codex's own settings. If a relay service answers all requests, nothing waits.
-      const waitsInVain = !passesByItself(error) && !chosenRelayService();
-      if (waitsInVain && permit.isValid()) await this.start();
+      // Start the service again: that fails, shows the reason and restores Codex's own settings.
+      if (waitsInVain(error) && permit.isValid()) await this.start();
       return;
     }
     await this.connect(permit);
@@ -316,7 +314,8 @@ class ServiceControl {
     // Korvel's service may take long to answer. The user's relay services needn't wait for that.
     await this.updateProxy(permit, null);
     const answer = await readServiceConfig().catch((error) => {
-      const known = this.lastServiceConfig ?? (passesByItself(error) ? incompleteConfig() : null);
+      // Go on if the user's relay services can answer Codex in the meantime.
+      const known = this.lastServiceConfig ?? (waitsInVain(error) ? null : incompleteConfig());
       if (known && usesRelayServices()) return known;
       throw error;
     });
@@ -436,9 +435,19 @@ const stateAtFirst = (): ServiceState => ({
   restoreFailure: null,
 });
 
-/** Returns whether a start has failed only because Korvel's server can't be reached or has an error. */
+/**
+ * Returns whether a start has failed only because Korvel's server can't be reached, has an error or gets too
+ * many requests.
+ */
 const passesByItself = (failure: unknown) =>
-  failure instanceof RelayOfflineError || (failure instanceof ApiError && failure.status >= 500);
+  failure instanceof RelayOfflineError ||
+  (failure instanceof ApiError && (failure.status >= 500 || failure.status === 429));
+
+/**
+ * Returns whether Codex would wait for Korvel's server forever, because the server refuses. If the user has chosen
+ * a relay service, nothing waits, because that service answers all requests.
+ */
+const waitsInVain = (failure: unknown) => !passesByItself(failure) && !chosenRelayService();
 
 /**
  * Returns a configuration for the time until Korvel's service answers. It has no API key, so only relay services
