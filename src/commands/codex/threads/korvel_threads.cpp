@@ -518,10 +518,11 @@ Task<void> follow_codex() {
             const bool some_wait = try_to(settle);
             return try_to([&] { return restart_old_terminal_server(old); }) || some_wait;
         };
-        while (co_await blocking(look)) {
-            if (co_await within(1s, has_switched().wait())) {
-                old = co_await blocking(threads_in_terminal_server);
-            }
+        // If Codex opens a thread at the moment of the switch, it undoes the thread's move about
+        // 0.1 s later. So look once more after a second, even if nothing seems to be left.
+        for (bool has_just_switched = true; co_await blocking(look) || has_just_switched;) {
+            has_just_switched = co_await within(1s, has_switched().wait());
+            if (has_just_switched) old = co_await blocking(threads_in_terminal_server);
         }
     }
 }
